@@ -1,0 +1,43 @@
+#pragma once
+
+#include <type_traits>
+
+/// Tolerance of the geometric tests: 2^-23.
+inline constexpr float JxEpsilon = 1.1920929e-7f;
+
+constexpr float JxAbs(float value)
+{
+    return value < 0.0f ? -value : value;
+}
+
+/// The smaller of two values; the second when they are equal.
+template <class T>
+constexpr const T& JxMin(const T& a, const T& b)
+{
+    return a < b ? a : b;
+}
+
+/// The larger of two values; the second when they are equal.
+template <class T>
+constexpr const T& JxMax(const T& a, const T& b)
+{
+    return b < a ? a : b;
+}
+
+/// Brings the value into low..high, in place.
+template <class T>
+constexpr void JxClamp(T& value, std::type_identity_t<T> low, std::type_identity_t<T> high)
+{
+    if (value < low)
+        value = low;
+    else if (high < value)
+        value = high;
+}
+
+template <class T>
+constexpr void JxSwap(T& a, T& b)
+{
+    T kept = static_cast<T&&>(a);
+    a = static_cast<T&&>(b);
+    b = static_cast<T&&>(kept);
+}
