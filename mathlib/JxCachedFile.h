@@ -1,0 +1,41 @@
+#pragma once
+
+#include "mathlib/JxFile.h"
+
+#include <cstddef>
+
+/// A file that is read a page at a time, for many small reads. GetString, Flush and ReadItems work on the
+/// file itself and leave the position that callers see where it is.
+class JxCachedFile final : public JxFile
+{
+public:
+    static constexpr int DefaultPageSize = 32768;
+
+    /// A page size below 1 gives the default.
+    explicit JxCachedFile(int pageSize = DefaultPageSize);
+    ~JxCachedFile() override;
+
+    bool Open(const char* name, std::uint32_t mode) override;
+    bool Close() override;
+
+    std::int64_t Position() const override { return position; }
+    bool Seek(std::int64_t offset, JxSeekOrigin origin = JxSeekOrigin::Start) override;
+
+    /// Fewer bytes than asked only at the end of the file.
+    int Read(void* buffer, int count) override;
+    int Write(const void* buffer, int count) override;
+
+    bool GetString(char* buffer, int size) override;
+    int Flush() override;
+    int ReadItems(void* buffer, int itemSize, int count) override;
+
+private:
+    static constexpr std::int64_t noPage = -1;
+
+    bool LoadPage(std::int64_t offset);
+
+    std::int64_t position = 0;
+    int pageSize;
+    std::byte* page = nullptr;
+    std::int64_t pageOffset = noPage;
+};

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "mathlib/JxRect.h"
+
+struct SystemWindow;
+
+/// Each answers false for a null window.
+bool JxQueryClientRect(const SystemWindow* window, JxIntRect& out);
+bool JxQueryWindowRect(const SystemWindow* window, JxIntRect& out);
+bool JxScreenToClientPoint(const SystemWindow* window, int& x, int& y);
+bool JxClientToScreenPoint(const SystemWindow* window, int& x, int& y);
+
+/// The window's old parent.
+SystemWindow* JxReparentWindow(SystemWindow* window, SystemWindow* parent);
+SystemWindow* JxParentWindow(const SystemWindow* window);
+
+/// The position counts from the parent's client area, or from the screen's corner without one.
+bool JxPlaceWindow(SystemWindow* window, int x, int y, int width, int height, bool repaint);

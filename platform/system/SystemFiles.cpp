@@ -1,0 +1,70 @@
+#include "platform/system/SystemFiles.h"
+
+#include "platform/system/SystemEnvironment.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <system_error>
+
+#include <sys/stat.h>
+
+std::string SystemPath(const char* name)
+{
+    std::string path = name ? name : "";
+    std::replace(path.begin(), path.end(), '\\', '/');
+    return path;
+}
+
+std::FILE* SystemOpenFile(const char* name, const char* mode)
+{
+    std::FILE* file = std::fopen(SystemPath(name).c_str(), mode);
+    if (!file)
+        return nullptr;
+
+    struct stat status = {};
+    if (fstat(fileno(file), &status) == 0 && !S_ISDIR(status.st_mode))
+        return file;
+    std::fclose(file);
+    return nullptr;
+}
+
+std::uint32_t SystemFileMode(const char* name)
+{
+    struct stat status = {};
+    return stat(SystemPath(name).c_str(), &status) == 0 ? status.st_mode : 0;
+}
+
+bool SystemMakeFolder(const char* name)
+{
+    constexpr mode_t everyAccess = 0777; // narrowed by the user's mask
+    return mkdir(SystemPath(name).c_str(), everyAccess) == 0;
+}
+
+bool SystemDeleteTree(const char* name)
+{
+    std::filesystem::path path = SystemPath(name);
+    if (!path.has_filename())
+        path = path.parent_path(); // "folder/" would name what a link leads to
+    if (!path.has_filename() || path.filename() == "." || path.filename() == "..")
+        return false; // the root, or a name that may stand for it
+
+    std::error_code error;
+    const std::uintmax_t removed = std::filesystem::remove_all(path, error);
+    return !error && removed > 0;
+}
+
+std::string SystemCurrentFolder()
+{
+    std::error_code error;
+    return std::filesystem::current_path(error).string();
+}
+
+std::string SystemTempFolder()
+{
+    std::string folder = SystemGetVariable("TMPDIR");
+    if (folder.empty())
+        folder = "/tmp";
+    if (folder.back() != '/')
+        folder += '/';
+    return folder;
+}

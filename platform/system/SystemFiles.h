@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+#include <cstdio>
+#include <string>
+
+/// Names may carry both separators, "\" and "/". This gives the form that the system takes, for libraries
+/// that open files themselves; the operations of this header do it on their own.
+std::string SystemPath(const char* name);
+
+/// Opens a file as the C library does. Null for a folder, which the C library would open for reading.
+std::FILE* SystemOpenFile(const char* name, const char* mode);
+
+/// Mode bits of an existing file or folder, 0 when there is none of that name.
+std::uint32_t SystemFileMode(const char* name);
+
+/// Makes one folder; its parent must exist.
+bool SystemMakeFolder(const char* name);
+
+/// Deletes a file or a folder with all it holds. Links are deleted, not followed. The root and the empty name
+/// are refused.
+bool SystemDeleteTree(const char* name);
+
+/// The working folder; empty when it is gone.
+std::string SystemCurrentFolder();
+
+/// The folder for temporary files, with a separator at its end.
+std::string SystemTempFolder();
