@@ -1,0 +1,76 @@
+#pragma once
+
+#include "Sources/QXChunk.h"
+#include "Sources/QXPluginManager.h"
+#include "mathlib/JxArray.h"
+#include "mathlib/JxBitSet.h"
+#include "mathlib/JxHashMap.h"
+#include "mathlib/JxString.h"
+#include "mathlib/QXGuid.h"
+
+#include <memory>
+#include <vector>
+
+/// One entry of a scene file's object table. Its place in the table is the object's file index.
+struct QXSceneFileObject
+{
+    QXObjectId id = 0;
+    QXObjectId loadedId = 0; ///< given to the object when it is loaded; 0 while saving
+    QXClassId classId = 0;
+    QXObject* object = nullptr;
+    JxString name;
+    std::unique_ptr<QXChunk> chunk;
+    std::uint32_t saveFlags = 0;
+};
+
+/// Writes one scene file: gathers objects with all that they depend on, asks each for its state and writes
+/// the whole in one go. Can be used for one file after the other.
+class QXSceneFile
+{
+public:
+    explicit QXSceneFile(QXEngineContext* context);
+    ~QXSceneFile();
+    QXSceneFile(const QXSceneFile&) = delete;
+    QXSceneFile& operator=(const QXSceneFile&) = delete;
+
+    /// Starts gathering. -22 for a name that no scene file may have, -50 when the file can't be written.
+    QXResult BeginSave(const char* fileName, std::uint32_t saveFlags);
+
+    /// Adds the object once, behind what it needs, which its PrepareSave adds. Null is ignored.
+    void AddObject(QXObject* object, std::uint32_t saveFlags);
+    /// Adds the object's name and class only, so that others can refer to it.
+    void AddObjectReference(QXObject* object, std::uint32_t saveFlags);
+    /// Always 0.
+    QXResult AddObjects(QXObjectIdList& list, std::uint32_t saveFlags);
+    void AddObjectArray(QXObject* const* objects, int count, std::uint32_t saveFlags);
+    void AddObjectArray(const QXObjectId* ids, int count, std::uint32_t saveFlags);
+
+    /// Appends a file to the scene file. With a path category the name is looked up there first and replaced
+    /// by what was found; -1 for none. False when the file isn't found or one of that name is already there.
+    bool AddIncludedFile(JxString& fileName, int pathCategory);
+
+    /// Writes the file.
+    QXResult CompleteSave();
+    void Reset();
+
+    QXEngineContext* GetContext() const { return context; }
+    std::uint32_t GetSaveFlags() const { return saveFlags; }
+
+    /// Place in the object table, -1 for an object that isn't there.
+    int FindFileIndex(QXObjectId id) const;
+    /// Null outside the table.
+    const QXSceneFileObject* GetEntry(int fileIndex) const;
+    const QXSceneFileObject* FindSavedEntry(QXObjectId savedId) const;
+    int GetEntryCount() const;
+    /// File indices of the entries of exactly that class.
+    const JxArray<int>& GetIndicesOfClass(QXClassId id) const;
+
+    /// QXChunk::TranslateManagerInts on every chunk of the table.
+    int TranslateManagerInts(const QXGuid& manager, const std::int32_t* table, int tableSize);
+
+private:
+    QXEngineContext* context;
+    std::vector<QXSceneFileObject> entries;
+    JxHashMap<QXObjectId, int> indexById;
+    std::uint32_t saveFlags = 0;
+};
