@@ -1,5 +1,7 @@
 #pragma once
 
+#include <bit>
+#include <cstdint>
 #include <type_traits>
 
 /// Tolerance of the geometric tests: 2^-23.
@@ -40,4 +42,10 @@ constexpr void JxSwap(T& a, T& b)
     T kept = static_cast<T&&>(a);
     a = static_cast<T&&>(b);
     b = static_cast<T&&>(kept);
+}
+
+/// The smallest power of two that is not below the value; 0 for 0 and when it doesn't fit in 32 bits.
+constexpr std::uint32_t JxNextPowerOfTwo(std::uint32_t value)
+{
+    return value == 0 || value > 0x80000000u ? 0 : std::bit_ceil(value);
 }
