@@ -1,0 +1,14 @@
+#pragma once
+
+#include "platform/host/HostScene.h"
+
+#include <memory>
+#include <string>
+#include <vector>
+
+/// The names that MakeSampleScene knows.
+HOST_API std::vector<std::string> SampleSceneNames();
+
+/// A scene written in code; null for an unknown name. The images of its materials are written into the
+/// folder, which is made when it is missing.
+HOST_API std::unique_ptr<Scene> MakeSampleScene(const std::string& name, const std::string& mapFolder);
