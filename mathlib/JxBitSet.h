@@ -34,13 +34,15 @@ public:
     std::uint32_t FindClearBit(std::uint32_t n);
 
 private:
-    std::uint32_t* Words() { return size > 32 ? many : &one; }
-    const std::uint32_t* Words() const { return size > 32 ? many : &one; }
+    std::uint32_t* Words() { return size > 32 ? bits.many : &bits.one; }
+    const std::uint32_t* Words() const { return size > 32 ? bits.many : &bits.one; }
+
+    void Swap(JxBitSet& other) noexcept;
 
     union
     {
         std::uint32_t one;   // up to 32 bits
         std::uint32_t* many; // above
-    };
+    } bits;
     std::uint32_t size;
 };

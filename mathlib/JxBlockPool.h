@@ -11,7 +11,6 @@ class JxBlockPool
 {
 public:
     JxBlockPool(std::size_t blockSize, std::size_t chunkBytes);
-    ~JxBlockPool();
     JxBlockPool(const JxBlockPool&) = delete;
     JxBlockPool& operator=(const JxBlockPool&) = delete;
 
@@ -31,6 +30,10 @@ private:
         std::uint32_t firstFree = 0; // each free block starts with the index of the next one
         std::uint32_t freeCount = 0;
     };
+
+    int ChunkWithFreeBlock();
+    int ChunkHolding(const std::byte* block) const;
+    void KeepLast(int emptied);
 
     std::size_t blockSize;
     std::size_t blocksPerChunk;

@@ -13,8 +13,13 @@ class JxString;
 /// A buffer lent by JxMemoryPools; it may be larger than asked for.
 struct JxScratchBlock
 {
-    std::byte* data; // at a multiple of 16
-    std::size_t size;
+    explicit JxScratchBlock(std::size_t size);
+    ~JxScratchBlock();
+    JxScratchBlock(const JxScratchBlock&) = delete;
+    JxScratchBlock& operator=(const JxScratchBlock&) = delete;
+
+    std::byte* const data; // at a multiple of 16
+    const std::size_t size;
 };
 
 /// The process-wide allocator of small objects, text buffers and reusable scratch buffers. What can't be had

@@ -138,5 +138,9 @@ public:
     }
 
 private:
+    JxString MakeRoom(int count);
+    void SetLength(int newLength);
+    void Append(const char* added, int count);
+
     int allocated = 0; // bytes of the buffer, final zero included
 };
