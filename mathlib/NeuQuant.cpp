@@ -1,0 +1,218 @@
+// After "Kohonen neural networks for optimal colour quantization", Network: Computation in Neural Systems 5
+// (1994). All arithmetic is on integers, in the published order, so that a picture has one palette
+// everywhere.
+#include "mathlib/NeuQuant.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+namespace {
+
+constexpr int ColorShift = 4; // colours are learned multiplied by 16
+
+// Frequencies and biases are fixed-point numbers with 16 fraction bits.
+constexpr int FixedShift = 16;
+constexpr int FixedOne = 1 << FixedShift;
+constexpr int BetaShift = 10;
+constexpr int GammaShift = 10;
+constexpr int Beta = FixedOne >> BetaShift;
+constexpr int BetaGamma = FixedOne << (GammaShift - BetaShift);
+
+constexpr int RadiusShift = 6;
+constexpr int RadiusDecrease = 30;
+constexpr int InitialAlpha = 1 << 10;
+constexpr int RadiusPowerScale = 1 << 8;
+constexpr int AlphaRadiusScale = InitialAlpha * RadiusPowerScale;
+constexpr int CycleCount = 100;
+
+// Steps through the picture: primes, so that one which doesn't divide the number of pixels reaches them all.
+constexpr int Steps[] = {499, 491, 487, 503};
+
+int ChooseStep(std::int64_t pixelCount)
+{
+    for (int i = 0; i < 3; ++i)
+        if (pixelCount % Steps[i] != 0)
+            return Steps[i];
+    return Steps[3];
+}
+
+} // namespace
+
+void NeuQuant::Init(std::int64_t newPixelCount, int newSamplingFactor)
+{
+    pixelCount = newPixelCount;
+    samplingFactor = newSamplingFactor;
+    for (int i = 0; i < ColorCount; ++i)
+        reds[i] = greens[i] = blues[i] = i << ColorShift;
+    frequencies.fill(FixedOne / ColorCount);
+    biases.fill(0);
+}
+
+void NeuQuant::Learn(const PixelSource& pixelAt)
+{
+    const int alphaDecrease = 30 + (samplingFactor - 1) / 3;
+    const std::int64_t sampleCount = pixelCount / samplingFactor;
+    const std::int64_t samplesPerCycle = std::max<std::int64_t>(sampleCount / CycleCount, 1);
+    const int step = ChooseStep(pixelCount);
+
+    int alpha = InitialAlpha;
+    int scaledRadius = InitialRadius << RadiusShift;
+    SetRadius(InitialRadius, alpha);
+
+    std::int64_t position = 0;
+    for (std::int64_t sample = 1; sample <= sampleCount; ++sample) {
+        const Color color = pixelAt(position);
+        const int red = color.red << ColorShift;
+        const int green = color.green << ColorShift;
+        const int blue = color.blue << ColorShift;
+
+        const int winner = Contest(red, green, blue);
+        AlterSingle(alpha, winner, red, green, blue);
+        if (radius != 0)
+            AlterNeighbours(winner, red, green, blue);
+
+        position = (position + step) % pixelCount;
+        if (sample % samplesPerCycle == 0) {
+            alpha -= alpha / alphaDecrease;
+            scaledRadius -= scaledRadius / RadiusDecrease;
+            const int newRadius = scaledRadius >> RadiusShift;
+            SetRadius(newRadius <= 1 ? 0 : newRadius, alpha);
+        }
+    }
+}
+
+void NeuQuant::SetRadius(int newRadius, int alpha)
+{
+    radius = newRadius;
+    const int square = radius * radius;
+    for (int i = 0; i < radius; ++i)
+        radiusPowers[i] = alpha * ((square - i * i) * RadiusPowerScale / square);
+}
+
+/// The neuron that learns a colour: the nearest one, with an advantage for those that seldom win.
+int NeuQuant::Contest(int red, int green, int blue)
+{
+    // The lowest byte holds the neuron's number: one minimum finds it too, and the first one of equals.
+    std::int32_t nearest = INT32_MAX;
+    std::int32_t nearestBiased = INT32_MAX;
+    for (int i = 0; i < ColorCount; ++i) {
+        const int distance =
+            std::abs(reds[i] - red) + std::abs(greens[i] - green) + std::abs(blues[i] - blue);
+        const int biasedDistance = distance - (biases[i] >> (FixedShift - ColorShift));
+        nearest = std::min(nearest, distance * ColorCount + i);
+        nearestBiased = std::min(nearestBiased, biasedDistance * ColorCount + i);
+
+        const int loss = frequencies[i] >> BetaShift;
+        frequencies[i] -= loss;
+        biases[i] += loss << GammaShift;
+    }
+    const int winner = nearest & (ColorCount - 1);
+    frequencies[winner] += Beta;
+    biases[winner] -= BetaGamma;
+    return nearestBiased & (ColorCount - 1);
+}
+
+void NeuQuant::AlterSingle(int alpha, int neuron, int red, int green, int blue)
+{
+    Move(neuron, alpha, InitialAlpha, red, green, blue);
+}
+
+void NeuQuant::AlterNeighbours(int neuron, int red, int green, int blue)
+{
+    for (int distance = 1; distance < radius; ++distance) {
+        const int power = radiusPowers[distance];
+        if (neuron + distance < ColorCount)
+            Move(neuron + distance, power, AlphaRadiusScale, red, green, blue);
+        if (neuron - distance >= 0)
+            Move(neuron - distance, power, AlphaRadiusScale, red, green, blue);
+    }
+}
+
+/// Moves a neuron towards the colour by weight / scale of the difference.
+void NeuQuant::Move(int neuron, int weight, int scale, int red, int green, int blue)
+{
+    reds[neuron] -= weight * (reds[neuron] - red) / scale;
+    greens[neuron] -= weight * (greens[neuron] - green) / scale;
+    blues[neuron] -= weight * (blues[neuron] - blue) / scale;
+}
+
+void NeuQuant::Unbias()
+{
+    for (int i = 0; i < ColorCount; ++i) {
+        reds[i] >>= ColorShift;
+        greens[i] >>= ColorShift;
+        blues[i] >>= ColorShift;
+    }
+}
+
+NeuQuant::Color NeuQuant::GetColor(int index) const
+{
+    return {static_cast<std::uint8_t>(reds[index]), static_cast<std::uint8_t>(greens[index]),
+            static_cast<std::uint8_t>(blues[index])};
+}
+
+void NeuQuant::BuildIndex()
+{
+    for (int i = 0; i < ColorCount; ++i)
+        sorted[i] = {reds[i], greens[i], blues[i], i};
+
+    // Which of two equally near colours is found depends on their order, and saved pictures on that: the
+    // selection sort is part of the result.
+    int previousGreen = 0;
+    int runStart = 0;
+    for (int i = 0; i < ColorCount; ++i) {
+        int smallest = i;
+        for (int j = i + 1; j < ColorCount; ++j)
+            if (sorted[j].green < sorted[smallest].green)
+                smallest = j;
+        std::swap(sorted[i], sorted[smallest]);
+
+        const int green = sorted[i].green;
+        if (green == previousGreen)
+            continue;
+        firstByGreen[previousGreen] = static_cast<std::uint8_t>((runStart + i) / 2);
+        std::fill(firstByGreen.begin() + previousGreen + 1, firstByGreen.begin() + green,
+                  static_cast<std::uint8_t>(i));
+        previousGreen = green;
+        runStart = i;
+    }
+    firstByGreen[previousGreen] = static_cast<std::uint8_t>((runStart + ColorCount - 1) / 2);
+    std::fill(firstByGreen.begin() + previousGreen + 1, firstByGreen.end(),
+              static_cast<std::uint8_t>(ColorCount - 1));
+}
+
+int NeuQuant::Search(Color color) const
+{
+    int best = 0;
+    int bestDistance = 1000; // more than any two colours are apart
+    const auto consider = [&](const SortedColor& candidate, int greenDistance) {
+        const int distance = std::abs(greenDistance) + std::abs(candidate.red - color.red) +
+                             std::abs(candidate.blue - color.blue);
+        if (distance < bestDistance) {
+            bestDistance = distance;
+            best = candidate.index;
+        }
+    };
+
+    // Walks away from the colour's green in both directions; one ends where green alone is too far off.
+    int up = firstByGreen[color.green];
+    int down = up - 1;
+    while (up < ColorCount || down >= 0) {
+        if (up < ColorCount) {
+            const int greenDistance = sorted[up].green - color.green;
+            if (greenDistance >= bestDistance)
+                up = ColorCount;
+            else
+                consider(sorted[up++], greenDistance);
+        }
+        if (down >= 0) {
+            const int greenDistance = color.green - sorted[down].green;
+            if (greenDistance >= bestDistance)
+                down = -1;
+            else
+                consider(sorted[down--], greenDistance);
+        }
+    }
+    return best;
+}
