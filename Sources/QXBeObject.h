@@ -73,10 +73,6 @@ public:
     /// Copies type and parameter id of every attribute, two words each.
     void GetAttributeList(std::uint32_t* out) const;
 
-    static void RegisterClass();
-    static const char* DependencyOptionName(int option, QXDependencyMode mode);
-    static int DependencyOptionCount(QXDependencyMode mode);
-
 private:
     void LoadScripts(QXChunk& chunk, QXSceneFile* file);
     void ReplaceScripts(QXChunk& chunk);

@@ -58,6 +58,7 @@ private:
     friend class QXDependencyScope;
 
     void CopyScenes();
+    void JoinLikeSource(QXScene* scene, QXLevel* level, const QXObject* source, QXObject* copy) const;
 
     QXEngineContext* context;
     const QXDependencyOptions* options = nullptr;

@@ -21,6 +21,7 @@ class QXPathManager;
 class QXStreamWriter;
 class QXTimeManager;
 class QXVariableManager;
+enum class QXBehaviorMessage;
 struct QXBehaviorContext;
 struct QXBitmapSettings;
 
@@ -131,10 +132,10 @@ public:
     void ForgetManager(QXBaseManager* manager);
     void ActivateManager(QXBaseManager* manager, bool activate);
     QXBaseManager* GetManagerByGuid(const QXGuid& guid) const;
-    int GetManagerCount() const { return managers.GetCount(); }
+    int GetManagerCount() const { return managers.Count(); }
     QXBaseManager* GetManagerByIndex(int index) const;
     QXBaseManager* GetManagerByName(const char* name) const;
-    int GetInactiveManagerCount() const { return inactiveManagers.GetCount(); }
+    int GetInactiveManagerCount() const { return inactiveManagers.Count(); }
     QXBaseManager* GetInactiveManager(int index) const;
     bool IsGuidOfInactiveManager(const QXGuid& guid) const;
 
@@ -176,7 +177,7 @@ public:
     void DispatchRasterizerEvent(int event, void* data);
 
     /// Sends a callback message to every behaviour that has an owner.
-    void NotifyAllBehaviors(int message);
+    void NotifyAllBehaviors(QXBehaviorMessage message);
 
     // The application
 
@@ -272,6 +273,7 @@ private:
         JxString lastLoadedFolder;
     };
 
+    QXObject* MakeObject(QXClassId id, const char* name, std::uint32_t options);
     void BindVariables(bool bind);
     void EndContext();
     void RebuildEventLists();
@@ -283,7 +285,7 @@ private:
     void DispatchTimed(std::uint32_t event, const char* eventName, Call call);
 
     JxMemoryPools* memoryPools;
-    JxHashMap<QXGuid, QXBaseManager*> managers; ///< in order of registration
+    JxArray<QXBaseManager*> managers; ///< one per GUID, in order of registration
     JxArray<QXBaseManager*> inactiveManagers;
     JxArray<QXBaseManager*> eventLists[32];
 

@@ -106,11 +106,6 @@ public:
     void SetAppData(void* data);
     void* GetAppData() const;
 
-    /// Class callbacks of the class record.
-    static void RegisterClass();
-    static const char* DependencyOptionName(int option, QXDependencyMode mode);
-    static int DependencyOptionCount(QXDependencyMode mode);
-
 private:
     QXObjectId id = 0;
     const char* name = nullptr;

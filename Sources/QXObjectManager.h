@@ -83,6 +83,9 @@ public:
 private:
     void CollectNotifiedClasses(const JxArray<int>& counts, JxBitSet& notified) const;
     void ForgetDeferredRequests();
+    void ForgetClearedWorld(QXObject* survivor) const;
+    /// Tells the behaviour of its end and releases it.
+    void ReleaseBehavior(QXObject* object);
 
     QXObjectId highestId = 0;
     JxArray<QXObject*> objects; ///< by id; slot 0 stays empty

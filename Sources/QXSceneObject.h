@@ -30,10 +30,6 @@ public:
     /// Drops the bits of scene indexes that are no longer in use.
     void KeepSceneBits(const JxBitSet& sceneIndexes);
 
-    static void RegisterClass();
-    static const char* DependencyOptionName(int option, QXDependencyMode mode);
-    static int DependencyOptionCount(QXDependencyMode mode);
-
 private:
     JxBitSet scenes;
 };

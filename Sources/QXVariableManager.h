@@ -42,7 +42,7 @@ public:
     void UnregisterVariable(const char* name);
 
     QXVariable* GetVariable(const char* name) const;
-    int GetVariableCount() const { return variables.GetCount(); }
+    int GetVariableCount() const { return variables.Count(); }
     const char* GetVariableName(int index) const;
 
     /// 1 when the value was read or written; 0 for unknown names, read-only variables and other value types.

@@ -12,8 +12,8 @@ class JxSettingsSection;
 class JxSettingsEntry
 {
 public:
-    const char* Key() const { return key.Text(); }
-    const char* Value() const { return value.Text(); }
+    const char* Key() const { return key.CStr(); }
+    const char* Value() const { return value.CStr(); }
     void SetValue(const char* text) { value = text; }
     JxSettingsSection* Section() const { return section; }
 
@@ -31,7 +31,7 @@ private:
 class JxSettingsSection
 {
 public:
-    const char* Name() const { return name.Text(); }
+    const char* Name() const { return name.CStr(); }
 
     /// Null for the root.
     JxSettingsSection* Parent() const { return parent; }

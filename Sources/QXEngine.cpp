@@ -1,0 +1,84 @@
+#include "Sources/QXEngine.h"
+
+#include "Sources/QXClassRegistry.h"
+#include "Sources/QXCoreClasses.h"
+#include "Sources/QXDeclarations.h"
+#include "Sources/QXEngineContext.h"
+#include "Sources/QXPluginManager.h"
+#include "Sources/QXResult.h"
+#include "mathlib/JxDirectories.h"
+#include "mathlib/JxLibrary.h"
+#include "mathlib/JxLogger.h"
+#include "mathlib/JxSharedLibrary.h"
+#include "mathlib/QXPathSplitter.h"
+
+#include <cstdlib>
+#include <ctime>
+
+int QXLogSource = 0;
+
+namespace {
+void ComputeStartPaths(void* module)
+{
+    char fileName[JxMaxPath];
+    if (JxModuleFileName(module, fileName, sizeof(fileName)) == 0)
+        return;
+    const QXPathSplitter parts(fileName);
+    QXStartPathText() = parts.DrivePart();
+    QXStartPathText().AppendText(parts.DirectoryPart());
+    // An empty entry would make programs run from the current folder.
+    if (QXStartPathText().Length() > 0)
+        JxPrependToPath(QXStartPathText().CStr());
+    JxJoinDirectoryAndFile(QXPluginPathText(), QXStartPathText().CStr(), "Plugins");
+}
+} // namespace
+
+JxString& QXStartPathText()
+{
+    static JxString path;
+    return path;
+}
+
+JxString& QXPluginPathText()
+{
+    static JxString path;
+    return path;
+}
+
+const char* QXGetStartPath()
+{
+    return QXStartPathText().CStr();
+}
+
+const char* QXGetPluginPath()
+{
+    return QXPluginPathText().CStr();
+}
+
+QXResult QXStartEngine(void* module)
+{
+    JxStartLibrary();
+    ComputeStartPaths(module);
+    std::srand(static_cast<unsigned>(std::time(nullptr)));
+    QXLogSource = JxLogger::Instance().RegisterSource("QX2");
+    JxLogger::Instance().AddListener(JxListenerKinds::DebugOutput, "OUTPUTDEBUG LISTENER", QXLogSource);
+
+    for (const char* category : {"Bitmap Readers", "Sound Readers", "Model Readers", "Managers",
+                                 "BuildingBlocks", "Render Engines", "Movie Readers", "Extensions"})
+        QXGetPluginManager()->AddCategory(category);
+    QXRegisterCoreClasses();
+    QXBuildClassHierarchy();
+    return QXResults::Ok;
+}
+
+QXResult QXStopEngine()
+{
+    QXDeleteObjectDeclarations();
+    QXGetPluginManager()->UnloadAll();
+    QXStartPathText() = "";
+    QXPluginPathText() = "";
+    QXClearClassTable();
+    QXContextList().Resize(0);
+    JxStopLibrary();
+    return QXResults::Ok;
+}
