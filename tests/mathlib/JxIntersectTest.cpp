@@ -1,0 +1,201 @@
+#include "tests/mathlib/RandomMath.h"
+
+#include "mathlib/JxIntersect.h"
+#include "mathlib/JxOrientedBox.h"
+#include "mathlib/JxScalar.h"
+#include "mathlib/JxTransform.h"
+
+#include <vector>
+
+namespace {
+
+const JxBox Cube{{1, 1, 1}, {-1, -1, -1}};
+
+} // namespace
+
+TEST(JxIntersect, RaysAndSegmentsCrossPlanes)
+{
+    const struct
+    {
+        const char* name;
+        JxRay ray;
+        JxVec3 normal;
+        bool hits[4]; ///< ray, ray from the front, segment, segment from the front
+    } cases[] = {
+        {"from behind", {{0, 0, -5}, {0, 0, 1}}, JxAxisZ, {true, false, false, false}},
+        {"from the front", {{0, 0, -5}, {0, 0, 1}}, -JxAxisZ, {true, true, false, false}},
+        {"long enough", {{0, 0, -5}, {0, 0, 5}}, -JxAxisZ, {true, true, true, true}},
+        {"parallel", {{0, 0, 0}, {1, 0, 0}}, JxAxisZ, {}},
+        {"behind the origin", {{0, 0, 1}, {0, 0, 1}}, JxAxisZ, {}},
+        {"barely behind the origin", {{0, 0, 1e-8f}, {0, 0, 1}}, -JxAxisZ, {true, true, true, true}},
+        {"not a number", {{0, 0, std::nanf("")}, {0, 0, 1}}, -JxAxisZ, {}},
+    };
+    for (const auto& [name, ray, normal, hits] : cases) {
+        const JxPlane plane{normal, 0};
+        JxVec3 hit;
+        float t;
+        EXPECT_EQ(JxIntersectRayPlane(ray, plane, hit, t), hits[0]) << name;
+        EXPECT_EQ(JxIntersectRayPlaneFront(ray, plane, hit, t), hits[1]) << name;
+        EXPECT_EQ(JxIntersectSegmentPlane(ray, plane, hit, t), hits[2]) << name;
+        EXPECT_EQ(JxIntersectSegmentPlaneFront(ray, plane, hit, t), hits[3]) << name;
+    }
+}
+
+TEST(JxIntersect, FaceHitsHaveBarycentricWeights)
+{
+    RandomMath random;
+    for (int i = 0; i < 300; ++i) {
+        const JxVec3 a = random.Vec3(5), b = random.Vec3(5), c = random.Vec3(5);
+        const JxVec3 normal = JxCrossVec3(b - a, c - a);
+        if (JxLengthVec3(normal) < 1.0f)
+            continue;
+        // Some of these points lie beyond the edge between b and c.
+        const float weightB = random.Float(0.05f, 0.9f), weightC = random.Float(0.05f, 0.9f);
+        const bool inside = weightB + weightC < 1.0f;
+        const JxVec3 target = a * (1 - weightB - weightC) + b * weightB + c * weightC;
+        const JxRay ray{target + normal, normal * -2.0f};
+
+        JxVec3 hit;
+        float t;
+        int u, v;
+        if (JxAbs(weightB + weightC - 1.0f) < 1e-3f)
+            continue;
+        ASSERT_EQ(JxIntersectSegmentFaceFront(ray, a, b, c, normal, hit, t, u, v) != 0, inside);
+        EXPECT_EQ(JxIntersectRayFaceFront(ray, a, b, c, -normal, hit, t, u, v), 0);
+        ASSERT_EQ(JxIntersectRayFace(ray, a, b, c, -normal, hit, t, u, v) != 0, inside);
+        if (!inside)
+            continue;
+        EXPECT_NEAR(t, 0.5f, 1e-4f);
+        ExpectNear(hit, target, 1e-3f);
+        JxVec3 weights;
+        JxBarycentricCoordinates(hit, a, b, c, u, v, weights.x, weights.y, weights.z);
+        ExpectNear(a * weights.x + b * weights.y + c * weights.z, target, 1e-2f);
+    }
+}
+
+TEST(JxIntersect, BoxEntryAndExit)
+{
+    JxVec3 entry, exit, entryNormal, exitNormal;
+    EXPECT_EQ(JxIntersectRayBox({{-5, 0, 0}, {1, 0, 0}}, Cube, entry, &exit, &entryNormal, &exitNormal), 1);
+    EXPECT_EQ(entry, (JxVec3{-1, 0, 0}));
+    EXPECT_EQ(exit, (JxVec3{1, 0, 0}));
+    EXPECT_EQ(entryNormal, (JxVec3{-1, 0, 0}));
+    EXPECT_EQ(exitNormal, (JxVec3{-1, 0, 0}));
+
+    EXPECT_EQ(JxIntersectRayBox({{0, 0, 0}, {0, 2, 0}}, Cube, entry), -1);
+    EXPECT_EQ(JxIntersectRayBox({{5, 0, 0}, {1, 0, 0}}, Cube, entry), 0);
+    EXPECT_EQ(JxIntersectSegmentBox({{0, 0, 0}, {0.5f, 0, 0}}, Cube, entry), 0);
+    EXPECT_EQ(JxIntersectSegmentBox({{-5, 0, 0}, {5, 0, 0}}, Cube, entry), 1);
+    EXPECT_EQ(JxIntersectSegmentBox({{-5, 0, 0}, {3, 0, 0}}, Cube, entry), 0);
+
+    // A ray that goes nowhere crosses no side.
+    for (const float step : {0.0f, std::nanf("")}) {
+        JxIntersectRayBox({{0, 0, 0}, {step, step, step}}, Cube, entry, &exit, &entryNormal, &exitNormal);
+        EXPECT_EQ(entryNormal, JxZeroVec3);
+        EXPECT_EQ(exitNormal, JxZeroVec3);
+    }
+}
+
+TEST(JxIntersect, BoxTestsAgree)
+{
+    RandomMath random;
+    int hits = 0;
+    for (int i = 0; i < 2000; ++i) {
+        const JxRay ray{random.Vec3(3), random.Vec3(3)};
+        JxVec3 entry;
+        const bool rayHits = JxIntersectRayBox(ray, Cube, entry) != 0;
+        EXPECT_EQ(JxRayHitsBox(ray, Cube), rayHits);
+        const bool inside = Cube.ContainsPoint(ray.origin) && Cube.ContainsPoint(ray.PointAt(1));
+        EXPECT_EQ(JxSegmentHitsBox(ray, Cube), inside || JxIntersectSegmentBox(ray, Cube, entry) != 0);
+        hits += rayHits;
+    }
+    EXPECT_GT(hits, 200);
+    EXPECT_TRUE(JxBoxesIntersect(Cube, {{3, 1, 1}, {1, -1, -1}}));
+    EXPECT_FALSE(JxBoxesIntersect(Cube, {{3, 1, 1}, {1.5f, -1, -1}}));
+    EXPECT_TRUE(JxSphereIntersectsBox({{3, 0, 0}, 2}, Cube));
+    EXPECT_FALSE(JxSphereIntersectsBox({{3, 3, 0}, 2.5f}, Cube));
+}
+
+TEST(JxIntersect, Distances)
+{
+    float t;
+    EXPECT_EQ(JxSquaredDistanceToSegment({2, 1, 0}, {{0, 0, 0}, {1, 0, 0}}, &t), 2.0f);
+    EXPECT_EQ(t, 1.0f);
+    EXPECT_EQ(JxSquaredDistanceToRay({2, 1, 0}, {{0, 0, 0}, {4, 0, 0}}, &t), 1.0f);
+    EXPECT_EQ(t, 0.5f);
+    EXPECT_EQ(JxSquaredDistanceToRay({-2, 1, 0}, {{0, 0, 0}, {1, 0, 0}}, &t), 5.0f);
+    EXPECT_EQ(t, 0.0f);
+
+    const JxCone cone{{0, 0, 1}, JxAxisZ, 0.8f, 0.6f};
+    EXPECT_FLOAT_EQ(cone.DistanceTo({0, 3, -3}), 5.0f);
+    EXPECT_FLOAT_EQ(cone.DistanceTo({0, 0, 6}), -3.0f);
+    EXPECT_FLOAT_EQ(cone.DistanceTo({5, 0, 1}), 4.0f);
+}
+
+TEST(JxOrientedBox, OverlapsWhenNoPlaneSeparates)
+{
+    RandomMath random;
+    int overlaps = 0;
+    for (int i = 0; i < 500; ++i) {
+        JxOrientedBox oriented;
+        oriented.center = random.Vec3(3.5f);
+        JxMat4 frame;
+        random.Rotation().ToMatrix(frame);
+        for (int axis = 0; axis < 3; ++axis) {
+            oriented.axes[axis] = frame.GetRow(axis);
+            oriented.halfExtents[axis] = random.Float(0.2f, 2.0f);
+        }
+        // Walk to the point that both have in common: by turns to the nearest point of the one and of the
+        // other.
+        JxVec3 point = oriented.center;
+        float gap = 0;
+        for (int step = 0; step < 2000; ++step) {
+            JxVec3 inCube = point;
+            for (int axis = 0; axis < 3; ++axis)
+                JxClamp(inCube[axis], -1.0f, 1.0f);
+            point = oriented.center;
+            for (int axis = 0; axis < 3; ++axis) {
+                float along = JxDotVec3(inCube - oriented.center, oriented.axes[axis]);
+                JxClamp(along, -oriented.halfExtents[axis], oriented.halfExtents[axis]);
+                point += oriented.axes[axis] * along;
+            }
+            gap = JxLengthVec3(point - inCube);
+        }
+        if (gap > 1e-5f && gap < 1e-2f)
+            continue;
+        EXPECT_EQ(JxBoxIntersectsOrientedBox(Cube, oriented), gap <= 1e-5f) << i;
+        overlaps += gap <= 1e-5f;
+    }
+    EXPECT_GT(overlaps, 50);
+}
+
+TEST(JxOrientedBox, FitsTheCornersOfATurnedBox)
+{
+    RandomMath random;
+    const JxMat4 turned = JxMat4::Compose({500, -200, 90}, {1, 2, 3}, random.Rotation());
+    std::vector<JxVec3> points;
+    for (int i = 0; i < 8; ++i) {
+        const JxVec3 corner{i & 1 ? 1.0f : -1.0f, i & 2 ? 1.0f : -1.0f, i & 4 ? 1.0f : -1.0f};
+        JxVec3 point;
+        points.push_back(JxTransformPoint(point, turned, corner));
+        points.push_back({1e9f, 1e9f, 1e9f}); // skipped by the stride
+    }
+    JxMat4 fitted;
+    ASSERT_TRUE(JxFitOrientedBox(points.data(), 2 * sizeof(JxVec3), 8, fitted, 0.5f));
+    ExpectNear(fitted.GetRow(3), turned.GetRow(3), 1e-3f);
+    // The axes come in any order and direction.
+    for (int i = 0; i < 3; ++i) {
+        const JxVec3 axis = JxNormalizeVec3(turned.GetRow(i));
+        float along = 0;
+        for (int row = 0; row < 3; ++row)
+            along = JxMax(along, JxAbs(JxDotVec3(axis, fitted.GetRow(row))));
+        EXPECT_NEAR(along, static_cast<float>(i) + 1.5f, 1e-3f);
+    }
+
+    const JxMat4 before = fitted;
+    EXPECT_FALSE(JxFitOrientedBox(points.data(), sizeof(JxVec3), 0, fitted, 0));
+    EXPECT_EQ(fitted, before);
+    EXPECT_FALSE(JxFitOrientedBox(points.data(), sizeof(JxVec3), 16, fitted, 0));
+    points[2].x = std::nanf("");
+    EXPECT_FALSE(JxFitOrientedBox(points.data(), 2 * sizeof(JxVec3), 8, fitted, 0));
+}
