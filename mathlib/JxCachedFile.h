@@ -1,5 +1,6 @@
 #pragma once
 
+#include "mathlib/JxAlignedAlloc.h"
 #include "mathlib/JxFile.h"
 
 #include <cstddef>
@@ -13,7 +14,6 @@ public:
 
     /// A page size below 1 gives the default.
     explicit JxCachedFile(int pageSize = DefaultPageSize);
-    ~JxCachedFile() override;
 
     bool Open(const char* name, std::uint32_t mode) override;
     bool Close() override;
@@ -32,10 +32,12 @@ public:
 private:
     static constexpr std::int64_t noPage = -1;
 
-    bool LoadPage(std::int64_t offset);
+    /// Makes the page that holds the position the cached one.
+    bool LoadPage();
 
-    std::int64_t position = 0;
     int pageSize;
-    std::byte* page = nullptr;
+    JxAlignedPtr<std::byte> page;
     std::int64_t pageOffset = noPage;
+    std::int64_t position = 0;
+    std::int64_t fileSize = 0;
 };

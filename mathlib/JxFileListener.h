@@ -17,7 +17,8 @@ private:
     /// Opens the file where it isn't, and a new one when a daily listener comes into a new day.
     void EnsureOpen();
 
-    int openDay = -1;
+    int openDay = 0; ///< of the year
     JxString folder;
+    JxString openPath; ///< of the file opened last
     JxFile file;
 };

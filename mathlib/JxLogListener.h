@@ -47,9 +47,12 @@ public:
     void SetFlags(std::uint32_t newFlags) { flags = newFlags; }
 
     bool AcceptsSource(int source) const { return sources.Contains(source); }
-    void AddSource(int source) { sources.PushBack(source); }
+    void AddSource(int source) { sources.AddIfAbsent(source); }
 
     void FormatTimeStamp(JxTimeStamp mode, JxString& out);
+
+    /// The text of JxTimeStamp::Elapsed.
+    static void FormatDuration(std::int64_t milliseconds, JxString& out);
 
 protected:
     const JxString& Name() const { return name; }

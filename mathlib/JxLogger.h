@@ -80,7 +80,7 @@ private:
     std::uint32_t contextLevel = JxLogLevel::Debug;
     int contextLine = 0;
     JxString contextFile;
-    JxHashMap<JxString, JxLogListener*> listeners;
+    JxHashMap<JxString, std::unique_ptr<JxLogListener>> listeners;
     JxHashMap<QXGuid, ListenerFactory> kinds;
     JxArray<JxString> sources;
 };

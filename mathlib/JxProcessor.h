@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 /// Bits of JxProcessorFeatures.
@@ -67,3 +68,7 @@ std::uint32_t JxNominalSpeed(std::uint32_t measured);
 
 /// The kind by signature; has3DNow as answered by the maker's own query.
 JxProcessorKind JxClassifyProcessor(const JxProcessorSignature& signature, bool has3DNow);
+
+/// Writes a processor's name with its speed, both the one it is sold under and the measured one when they
+/// differ.
+void JxDescribeProcessor(char* out, std::size_t size, const char* name, std::uint32_t measuredSpeed);

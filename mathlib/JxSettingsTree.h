@@ -4,6 +4,7 @@
 #include "mathlib/JxString.h"
 
 #include <cstdint>
+#include <memory>
 
 class JxFile;
 class JxSettingsSection;
@@ -12,15 +13,16 @@ class JxSettingsSection;
 class JxSettingsEntry
 {
 public:
+    JxSettingsEntry(JxSettingsSection* section, const char* key, const char* value)
+        : key(key), section(section), value(value)
+    {}
+
     const char* Key() const { return key.CStr(); }
     const char* Value() const { return value.CStr(); }
     void SetValue(const char* text) { value = text; }
     JxSettingsSection* Section() const { return section; }
 
 private:
-    friend class JxSettingsSection;
-    JxSettingsEntry(JxSettingsSection* section, const char* key, const char* value);
-
     JxString key;
     JxSettingsSection* section;
     JxString value;
@@ -31,12 +33,22 @@ private:
 class JxSettingsSection
 {
 public:
+    /// Sections may stand within each other this deep.
+    static constexpr int MaxDepth = 200;
+
+    JxSettingsSection(JxSettingsSection* parent, const char* name);
+    ~JxSettingsSection();
+    JxSettingsSection(const JxSettingsSection&) = delete;
+    JxSettingsSection& operator=(const JxSettingsSection&) = delete;
+
     const char* Name() const { return name.CStr(); }
 
     /// Null for the root.
     JxSettingsSection* Parent() const { return parent; }
 
     JxSettingsSection* FindChild(const char* childName) const;
+
+    /// Null only when the new section would stand too deep.
     JxSettingsSection* FindOrCreateChild(const char* childName);
 
     JxSettingsEntry* FindEntry(const char* key) const;
@@ -52,20 +64,15 @@ public:
     /// Deletes all entries and all sections within.
     void Clear();
 
-private:
-    friend class JxSettingsTree;
-    JxSettingsSection(JxSettingsSection* parent, const char* name);
-    ~JxSettingsSection();
-    JxSettingsSection(const JxSettingsSection&) = delete;
-    JxSettingsSection& operator=(const JxSettingsSection&) = delete;
-
+    /// Writes entries and sections, moved in by so many blanks and each further section by step more.
     bool Write(JxFile& file, int indentation, int step) const;
-    bool WriteContent(JxFile& file, int indentation, int step) const;
 
+private:
     JxSettingsSection* parent;
+    int depth; ///< 0 for the root
     JxString name;
-    JxHashMap<JxString, JxSettingsEntry*> entries;
-    JxHashMap<JxString, JxSettingsSection*> children;
+    JxHashMap<JxString, std::unique_ptr<JxSettingsEntry>> entries;
+    JxHashMap<JxString, std::unique_ptr<JxSettingsSection>> children;
 };
 
 /// Settings as a text file keeps them: "key = value" lines in sections, which "<name>" opens and "</name>"
@@ -93,6 +100,8 @@ public:
 
     /// With isDotted, each "." of the path leads from a section to one within it.
     static JxSettingsSection* FindSection(JxSettingsSection& start, const char* path, bool isDotted);
+
+    /// The same, with every missing section made.
     static JxSettingsSection* CreateSectionPath(JxSettingsSection& start, const char* path, bool isDotted);
 
 private:

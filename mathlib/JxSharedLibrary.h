@@ -26,5 +26,6 @@ private:
 /// Handle of a library that is loaded already, null when it isn't; a null name gives the running program.
 void* JxModuleHandle(const char* name);
 
-/// Writes the module's file name, cut to the buffer. Answers its length there, 0 for an unknown module.
+/// Writes the module's file name and answers its length. An unknown module and a name that does not fit give
+/// an empty text and 0.
 int JxModuleFileName(void* module, char* buffer, int size);

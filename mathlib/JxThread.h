@@ -28,7 +28,7 @@ public:
 
     virtual int TypeCode() const { return 53; }
 
-    const char* Name() const { return name.Text(); }
+    const char* Name() const { return name.CStr(); }
 
     /// Does nothing once the name is fixed.
     void SetName(const char* text);

@@ -14,5 +14,6 @@ bool JxClientToScreenPoint(const SystemWindow* window, int& x, int& y);
 SystemWindow* JxReparentWindow(SystemWindow* window, SystemWindow* parent);
 SystemWindow* JxParentWindow(const SystemWindow* window);
 
-/// The position counts from the parent's client area, or from the screen's corner without one.
+/// The position counts from the parent's client area, or from the screen's corner without one. A window that
+/// shows nothing needs no repainting.
 bool JxPlaceWindow(SystemWindow* window, int x, int y, int width, int height, bool repaint);
