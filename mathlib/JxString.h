@@ -6,6 +6,7 @@
 #include <compare>
 #include <cstdarg>
 #include <cstdint>
+#include <iosfwd>
 
 /// A borrowed text that ends with a zero byte, and its length. Every JxString is one. Its comparison is the
 /// order and the equality of all texts in the system.
@@ -36,6 +37,13 @@ public:
 
     friend bool operator==(JxStringRef a, JxStringRef b) { return a.Compare(b) == 0; }
     friend std::weak_ordering operator<=>(JxStringRef a, JxStringRef b) { return a.Compare(b) <=> 0; }
+
+    template <class Traits>
+    friend std::basic_ostream<char, Traits>& operator<<(std::basic_ostream<char, Traits>& stream,
+                                                        const JxStringRef& text)
+    {
+        return stream.write(text.CStr(), text.Length());
+    }
 
     /// Position of the first such character at or after `start`, -1 when there is none.
     int FindCharFrom(char c, int start = 0) const;
