@@ -1,15 +1,16 @@
 #pragma once
 
+#include "Sources/QXChunkCursors.h"
 #include "Sources/QXTypes.h"
 #include "mathlib/JxArray.h"
+#include "mathlib/JxPoolObject.h"
 
 #include <memory>
 
-class ChunkReader;
-class ChunkWriter;
 class JxString;
 struct JxMat4;
 struct JxVec3;
+struct QXChunkLayout;
 
 /// Options byte of a chunk's header.
 struct QXChunkOptions
@@ -21,8 +22,10 @@ struct QXChunkOptions
         HasNestedChunks = 0x04,
         BoundToFile = 0x08,            ///< object references are indices of the scene file's object table
         KeepsUnsavedReferences = 0x10, ///< references to dynamic objects are kept
-        BorrowsWords = 0x40,           ///< in memory only
-        BorrowsCursor = 0x80,          ///< never set here; ignored in stored chunks
+        BorrowsWords = 0x40,
+        BorrowsCursor = 0x80,
+        Lists = HasReferences | HasManagerValues | HasNestedChunks,
+        InMemory = BorrowsWords | BorrowsCursor, ///< without meaning in stored chunks
     };
 };
 
@@ -35,7 +38,7 @@ struct QXChunkOptions
 /// it got and answers LoadResult() at its end.
 ///
 /// A chunk is used by one thread at a time and holds less than 2 GB.
-class QXChunk
+class QXChunk : public JxPoolObject
 {
 public:
     /// Owner class under which every reference is written, also those to dynamic objects.
@@ -43,7 +46,7 @@ public:
 
     /// Use QXNewChunk.
     QXChunk(QXClassId ownerClass, QXSceneFile* file);
-    ~QXChunk();
+    ~QXChunk() override;
     QXChunk(const QXChunk&) = delete;
     QXChunk& operator=(const QXChunk&) = delete;
 
@@ -67,7 +70,7 @@ public:
     /// Bytes of data, without the lists. Like Words, valid once writing has ended.
     int PayloadSize() const;
     /// Data size, data and lists; null when the chunk is empty.
-    const std::uint32_t* Words() const;
+    const std::uint32_t* Words() const { return words; }
     /// Read or write position in words from the start of the data; 0 for an idle chunk.
     int Position() const;
 
@@ -188,7 +191,7 @@ public:
     std::unique_ptr<QXChunk> FetchNestedChunk(bool skip = false);
 
     /// The words at the read position: WordsLeft() of them may be read.
-    const std::uint32_t* ReadAddress() const;
+    const std::uint32_t* ReadAddress();
 
     /// Whether something read so far can't be right.
     bool IsDamaged() const { return damaged; }
@@ -215,16 +218,54 @@ public:
     int TranslateManagerInts(const QXGuid& manager, const std::int32_t* table, int tableSize);
 
 private:
+    bool IsBound() const { return (options & QXChunkOptions::BoundToFile) != 0; }
+    QXChunkLayout Layout() const;
+    void SetContent(const QXChunkLayout& content);
+    void TakeHeader(const QXChunk& other);
+    void ContinueWriting();
+    int FindSectionBetween(int first, int last, std::uint32_t tag) const;
+
+    void MakeRoom(int count);
+    void PutRunMark(JxArray<std::uint32_t> ChunkWriter::*list);
+    QXObjectId IdToWrite(const QXObject* object) const;
+    std::uint32_t ReferenceWord(QXObjectId id) const;
+
+    std::uint32_t FetchAtEnd();
+    int CheckCount(int count, int wordsPerItem);
+    int FetchSize();
+    int FetchRunCount();
+    QXObjectId ResolveReference(std::uint32_t word) const;
+
+    void BeginTranslation();
+    bool LoadPackedWords(std::uint32_t storedOptions, const void* stored, std::size_t available, bool borrow);
+    bool LoadOldHeader(const void* stored, std::size_t available);
+
     std::uint8_t objectVersion = 0;
     std::int8_t ownerClass;
     std::uint8_t formatVersion = 0;
-    std::uint8_t options;
+    std::uint8_t options = QXChunkOptions::KeepsUnsavedReferences;
     bool referencesAreSavedIds = false;
     bool damaged = false;
     QXSceneFile* file;
-    std::unique_ptr<ChunkReader> reader;
-    std::unique_ptr<ChunkWriter> writer;
+
+    /// Data size, data and lists, own or borrowed. Null in an empty chunk and while writing.
+    std::uint32_t* words = nullptr;
+    JxArray<std::uint32_t> ownWords;
+    ChunkReader reader;
+    std::unique_ptr<ChunkWriter> writer; ///< null unless the chunk is being written
 };
+
+inline void QXChunk::PutDword(std::uint32_t value)
+{
+    if (writer == nullptr || writer->next == writer->limit)
+        MakeRoom(1);
+    *writer->next++ = value;
+}
+
+inline std::uint32_t QXChunk::FetchDword()
+{
+    return reader.next != reader.end ? *reader.next++ : FetchAtEnd();
+}
 
 /// A new empty chunk; with a file, its object references are indices of the file's object table.
 std::unique_ptr<QXChunk> QXNewChunk(QXClassId ownerClass, QXSceneFile* file = nullptr);

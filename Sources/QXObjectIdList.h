@@ -25,7 +25,7 @@ public:
     /// 0 past the end.
     QXObjectId CurrentId() const;
     QXObject* CurrentObject(const QXEngineContext* context) const;
-    /// Position of the iterator, -1 past the end.
+    /// Position of the iterator, meaningful while it stands on an id.
     int CurrentIndex() const { return currentIndex; }
 
     /// The iterator stays on its id; in an empty list it moves to the new one.
