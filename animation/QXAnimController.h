@@ -63,7 +63,7 @@ struct QXAnimKey
     float time = 0.0f; ///< in frames, from 0 to the controller's length
 
     QXAnimKey() = default;
-    explicit QXAnimKey(float time) : time(time) {}
+    constexpr explicit QXAnimKey(float time) : time(time) {}
 };
 
 /// Key of a linear controller. Files hold these records, and those of the other families, byte for byte.
@@ -74,7 +74,7 @@ struct QXLinearKey : QXAnimKey
     Value value{};
 
     QXLinearKey() = default;
-    QXLinearKey(float time, const Value& value) : QXAnimKey(time), value(value) {}
+    constexpr QXLinearKey(float time, const Value& value) : QXAnimKey(time), value(value) {}
 };
 
 /// Key with tension, continuity and bias (-1 to 1), and the parts of the way to it and from it that are eased

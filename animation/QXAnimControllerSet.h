@@ -6,7 +6,6 @@
 
 #include <array>
 #include <memory>
-#include <vector>
 
 class QXObjectAnimation;
 
@@ -71,10 +70,10 @@ public:
     QXMorphController* GetMorphController() const;
     void DropController(std::uint32_t channel);
 
-    const std::vector<QXNamedController>& GetNamedControllers() const { return named; }
+    const JxArray<QXNamedController>& GetNamedControllers() const { return named; }
 
-    /// Removes one entry; the index must be in range.
-    void RemoveNamedController(int index);
+    /// Does nothing out of range.
+    void RemoveNamedController(int index) { named.RemoveAt(index); }
 
     /// The object animation that saves the keys for all that share them.
     QXObjectAnimation* GetOwner() const { return owner; }
@@ -83,8 +82,10 @@ public:
 private:
     static constexpr int ChannelCount = 5;
 
+    template <class Action> void ForEachController(Action action) const;
+
     std::array<std::unique_ptr<QXAnimController>, ChannelCount> channels;
-    std::vector<QXNamedController> named;
+    JxArray<QXNamedController> named;
     float length = DefaultLength;
     QXObjectAnimation* owner = nullptr;
 };

@@ -6,8 +6,9 @@
 #include <memory>
 
 /// The vertices of a mesh at one time. Either array can be missing; both hold GetVertexCount entries.
-struct QXMorphKey : QXAnimKey
+class QXMorphKey : public QXAnimKey
 {
+public:
     QXMorphKey() = default;
     explicit QXMorphKey(float time) : QXAnimKey(time) {}
 
