@@ -10,9 +10,14 @@ class KeyDumpWriter
 public:
     explicit KeyDumpWriter(void* buffer) : buffer(static_cast<char*>(buffer)) {}
 
-    template <class T> void Put(const T& value) { PutArray(&value, 1); }
+    template <class T>
+    void Put(const T& value)
+    {
+        PutArray(&value, 1);
+    }
 
-    template <class T> void PutArray(const T* values, std::int64_t count)
+    template <class T>
+    void PutArray(const T* values, std::int64_t count)
     {
         static_assert(std::is_trivially_copyable_v<T>);
         const std::int64_t bytes = count * static_cast<std::int64_t>(sizeof(T));
@@ -42,8 +47,7 @@ class KeyDumpReader
 public:
     KeyDumpReader(const void* buffer, std::int64_t available)
         : buffer(static_cast<const char*>(buffer)), left(available)
-    {
-    }
+    {}
 
     /// Whether that many records can still follow. Ask before memory is taken for them.
     bool Holds(std::int64_t count, std::int64_t recordSize) const
@@ -51,18 +55,19 @@ public:
         return count >= 0 && count <= left / recordSize;
     }
 
-    template <class T> T Get()
+    template <class T>
+    T Get()
     {
         T value{};
         GetArray(&value, 1);
         return value;
     }
 
-    template <class T> void GetArray(T* values, std::int64_t count)
+    template <class T>
+    void GetArray(T* values, std::int64_t count)
     {
         static_assert(std::is_trivially_copyable_v<T>);
-        if (!Holds(count, sizeof(T)))
-        {
+        if (!Holds(count, sizeof(T))) {
             failed = true;
             left = 0;
             return;

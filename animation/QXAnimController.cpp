@@ -10,7 +10,8 @@ static constexpr bool IsStoredAs(const Key& key, const std::array<float, Words>&
     return std::bit_cast<std::array<float, Words>>(key) == words;
 }
 
-template <class Key> static constexpr Key MakeTCBKey(const typename Key::Value& value)
+template <class Key>
+static constexpr Key MakeTCBKey(const typename Key::Value& value)
 {
     Key key(1.0f, value);
     key.tension = 6.0f;
@@ -21,6 +22,17 @@ template <class Key> static constexpr Key MakeTCBKey(const typename Key::Value& 
     return key;
 }
 
+template <class Key>
+static constexpr Key MakeBezierKey(const typename Key::Value& value)
+{
+    Key key(1.0f, value);
+    key.inMode = QXTangentMode::Custom;
+    key.outMode = QXTangentMode::Step;
+    key.inTangent = value;
+    key.outTangent = value;
+    return key;
+}
+
 static constexpr JxVec3 vector{2.0f, 3.0f, 4.0f};
 static constexpr JxQuat rotation{2.0f, 3.0f, 4.0f, 5.0f};
 
@@ -28,5 +40,12 @@ static_assert(IsStoredAs<QXFloatKey, 2>({1.0f, 2.0f}, {1, 2}));
 static_assert(IsStoredAs<QXVectorKey, 4>({1.0f, vector}, {1, 2, 3, 4}));
 static_assert(IsStoredAs<QXQuatKey, 5>({1.0f, rotation}, {1, 2, 3, 4, 5}));
 static_assert(IsStoredAs<QXTCBFloatKey, 7>(MakeTCBKey<QXTCBFloatKey>(2.0f), {1, 2, 6, 7, 8, 9, 10}));
-static_assert(IsStoredAs<QXTCBVectorKey, 9>(MakeTCBKey<QXTCBVectorKey>(vector), {1, 2, 3, 4, 6, 7, 8, 9, 10}));
-static_assert(IsStoredAs<QXTCBQuatKey, 10>(MakeTCBKey<QXTCBQuatKey>(rotation), {1, 2, 3, 4, 5, 6, 7, 8, 9, 10}));
+static_assert(IsStoredAs<QXTCBVectorKey, 9>(MakeTCBKey<QXTCBVectorKey>(vector),
+                                            {1, 2, 3, 4, 6, 7, 8, 9, 10}));
+static_assert(IsStoredAs<QXTCBQuatKey, 10>(MakeTCBKey<QXTCBQuatKey>(rotation),
+                                           {1, 2, 3, 4, 5, 6, 7, 8, 9, 10}));
+
+static constexpr float modes = std::bit_cast<float>(QXTangentMode::Step << 16 | QXTangentMode::Custom);
+static_assert(IsStoredAs<QXBezierFloatKey, 5>(MakeBezierKey<QXBezierFloatKey>(2.0f), {1, 2, modes, 2, 2}));
+static_assert(IsStoredAs<QXBezierVectorKey, 11>(MakeBezierKey<QXBezierVectorKey>(vector),
+                                                {1, 2, 3, 4, modes, 2, 3, 4, 2, 3, 4}));

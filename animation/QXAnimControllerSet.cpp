@@ -9,8 +9,7 @@
 
 static std::unique_ptr<QXAnimController> MakeController(std::uint32_t type)
 {
-    switch (type)
-    {
+    switch (type) {
     case QXControllerChannel::Position:
     case QXControllerType::LinearPosition:
         return std::make_unique<QXLinearPositionController>();
@@ -51,8 +50,7 @@ static std::unique_ptr<QXAnimController> MakeController(std::uint32_t type)
 /// Place of a channel among the set's channels; -1 for float controllers, which have names instead.
 static int PlaceOf(std::uint32_t channel)
 {
-    switch (channel)
-    {
+    switch (channel) {
     case QXControllerChannel::Position:
         return 0;
     case QXControllerChannel::Scale:
@@ -68,7 +66,8 @@ static int PlaceOf(std::uint32_t channel)
     }
 }
 
-template <class Action> void QXAnimControllerSet::ForEachController(Action action) const
+template <class Action>
+void QXAnimControllerSet::ForEachController(Action action) const
 {
     for (const auto& controller : channels)
         if (controller)
@@ -130,13 +129,11 @@ void QXAnimControllerSet::SampleNamed(float time, JxArray<QXNamedFloatSample>& s
 {
     constexpr float latest = std::numeric_limits<float>::max();
     samples.Clear();
-    for (const QXNamedController& entry : named)
-    {
+    for (const QXNamedController& entry : named) {
         QXNamedFloatSample sample{&entry};
         if (!entry.controller || !entry.controller->SampleAt(time, &sample.value))
             continue;
-        if (withEnds)
-        {
+        if (withEnds) {
             entry.controller->SampleAt(-latest, &sample.first);
             entry.controller->SampleAt(latest, &sample.last);
         }
@@ -149,8 +146,7 @@ QXAnimController* QXAnimControllerSet::SetNamedController(std::unique_ptr<QXAnim
 {
     QXAnimController* const set = controller.get();
     const JxStringRef wanted(name);
-    for (int i = 0; i < named.Count(); ++i)
-    {
+    for (int i = 0; i < named.Count(); ++i) {
         if (named[i].name != wanted)
             continue;
         if (controller)
@@ -187,8 +183,7 @@ void QXAnimControllerSet::CopyFrom(const QXAnimControllerSet* other)
     for (const auto& controller : other->channels)
         if (controller)
             CreateController(controller->GetType())->CopyKeysFrom(*controller);
-    for (const QXNamedController& entry : other->named)
-    {
+    for (const QXNamedController& entry : other->named) {
         if (entry.controller)
             CreateController(entry.controller->GetType(), entry.name.CStr())->CopyKeysFrom(*entry.controller);
         else

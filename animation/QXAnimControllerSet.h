@@ -82,7 +82,8 @@ public:
 private:
     static constexpr int ChannelCount = 5;
 
-    template <class Action> void ForEachController(Action action) const;
+    template <class Action>
+    void ForEachController(Action action) const;
 
     std::array<std::unique_ptr<QXAnimController>, ChannelCount> channels;
     JxArray<QXNamedController> named;

@@ -1,34 +1,35 @@
 #include "animation/QXBezierControllers.h"
 
 /// Time from one key to another, over the end of the animation when the second isn't the later one.
-template <class Key> float QXBezierController<Key>::KeySpan(int from, int to) const
+template <class Key>
+float QXBezierController<Key>::KeySpan(int from, int to) const
 {
     const float span = this->keys[to].time - this->keys[from].time;
     return from < to ? span : span + this->GetLength();
 }
 
 /// The span to divide by: 1 in place of 0.
-template <class Key> float QXBezierController<Key>::KeyDivisor(int from, int to) const
+template <class Key>
+float QXBezierController<Key>::KeyDivisor(int from, int to) const
 {
     const float span = KeySpan(from, to);
     return span == 0.0f ? 1.0f : span;
 }
 
 /// Out tangent from the key and the two after it.
-template <class Key> void QXBezierController<Key>::SetForwardTangent(int index)
+template <class Key>
+void QXBezierController<Key>::SetForwardTangent(int index)
 {
     auto& keys = this->keys;
     if (index == 0)
         keys[0].inTangent = {};
-    if (this->keys.Count() == 1)
-    {
+    if (this->keys.Count() == 1) {
         keys[0].outTangent = {};
         return;
     }
     const float span = KeyDivisor(index, index + 1);
     const Value step = keys[index + 1].value - keys[index].value;
-    if (index == this->keys.Count() - 2)
-    {
+    if (index == this->keys.Count() - 2) {
         keys[index].outTangent = step / span;
         return;
     }
@@ -39,37 +40,35 @@ template <class Key> void QXBezierController<Key>::SetForwardTangent(int index)
 }
 
 /// In tangent from the key and the two before it.
-template <class Key> void QXBezierController<Key>::SetBackwardTangent(int index)
+template <class Key>
+void QXBezierController<Key>::SetBackwardTangent(int index)
 {
     auto& keys = this->keys;
     if (index == this->keys.Count() - 1)
         keys[index].outTangent = {};
-    if (this->keys.Count() == 1)
-    {
+    if (this->keys.Count() == 1) {
         keys[0].inTangent = {};
         return;
     }
     const float span = KeyDivisor(index - 1, index);
     const Value step = keys[index].value - keys[index - 1].value;
-    if (index == 1)
-    {
+    if (index == 1) {
         keys[1].inTangent = -step / span;
         return;
     }
     const float previousSpan = KeyDivisor(index - 2, index - 1);
     const Value previousStep = keys[index - 1].value - keys[index - 2].value;
     const float part = previousSpan / (span + previousSpan);
-    keys[index].inTangent =
-        -((2.0f - part) / span * step + (part - 1.0f) / previousSpan * previousStep);
+    keys[index].inTangent = -((2.0f - part) / span * step + (part - 1.0f) / previousSpan * previousStep);
 }
 
-template <class Key> void QXBezierController<Key>::UpdateInTangent(int index)
+template <class Key>
+void QXBezierController<Key>::UpdateInTangent(int index)
 {
     Key& key = this->keys[index];
     const int before = IndexBefore(index);
     const Value slope = (this->keys[before].value - key.value) / KeyDivisor(before, index);
-    switch (key.inMode)
-    {
+    switch (key.inMode) {
     case QXTangentMode::Smooth:
     case QXTangentMode::Custom:
         break;
@@ -88,13 +87,13 @@ template <class Key> void QXBezierController<Key>::UpdateInTangent(int index)
     }
 }
 
-template <class Key> void QXBezierController<Key>::UpdateOutTangent(int index)
+template <class Key>
+void QXBezierController<Key>::UpdateOutTangent(int index)
 {
     Key& key = this->keys[index];
     const int after = IndexAfter(index);
     const Value slope = (this->keys[after].value - key.value) / KeyDivisor(index, after);
-    switch (key.outMode)
-    {
+    switch (key.outMode) {
     case QXTangentMode::Smooth:
     case QXTangentMode::Custom:
         break;
@@ -113,11 +112,11 @@ template <class Key> void QXBezierController<Key>::UpdateOutTangent(int index)
     }
 }
 
-template <class Key> void QXBezierController<Key>::UpdateAllTangents()
+template <class Key>
+void QXBezierController<Key>::UpdateAllTangents()
 {
     // In this order: the tangent on one side of the first or last key can reset the one on the other side.
-    for (int i = 0; i < this->keys.Count(); ++i)
-    {
+    for (int i = 0; i < this->keys.Count(); ++i) {
         UpdateInTangent(i);
         UpdateOutTangent(i);
         if (this->keys[i].inMode == QXTangentMode::Smooth || this->keys[i].outMode == QXTangentMode::Smooth)
@@ -127,10 +126,10 @@ template <class Key> void QXBezierController<Key>::UpdateAllTangents()
 }
 
 /// Makes a smooth tangent continue the one on the key's other side.
-template <class Value> static void ContinueTangent(Value& smooth, const Value& other, std::uint16_t otherMode)
+template <class Value>
+static void ContinueTangent(Value& smooth, const Value& other, std::uint16_t otherMode)
 {
-    switch (otherMode)
-    {
+    switch (otherMode) {
     case QXTangentMode::Linear:
     case QXTangentMode::Fast:
     case QXTangentMode::Slow:
@@ -143,7 +142,8 @@ template <class Value> static void ContinueTangent(Value& smooth, const Value& o
     }
 }
 
-template <class Key> void QXBezierController<Key>::UpdateKeyTangents(int index)
+template <class Key>
+void QXBezierController<Key>::UpdateKeyTangents(int index)
 {
     if (!this->HasKey(index))
         return;
@@ -154,8 +154,7 @@ template <class Key> void QXBezierController<Key>::UpdateKeyTangents(int index)
     const int before = IndexBefore(index), after = IndexAfter(index);
     const float spanBefore = KeySpan(before, index), spanAfter = KeySpan(index, after);
 
-    if (isFirst || isLast || spanBefore == 0.0f || spanAfter == 0.0f)
-    {
+    if (isFirst || isLast || spanBefore == 0.0f || spanAfter == 0.0f) {
         if (smoothOut && isFirst)
             SetForwardTangent(index);
         else if (smoothOut)
@@ -164,22 +163,20 @@ template <class Key> void QXBezierController<Key>::UpdateKeyTangents(int index)
             SetBackwardTangent(index);
         else if (smoothIn)
             key.inTangent = {};
-    }
-    else if (smoothIn && smoothOut)
-    {
+    } else if (smoothIn && smoothOut) {
         const float part = spanBefore / (spanBefore + spanAfter);
         const Value slope = (1.0f - part) / spanBefore * (key.value - this->keys[before].value) +
                             part / spanAfter * (this->keys[after].value - key.value);
         key.inTangent = -slope;
         key.outTangent = slope;
-    }
-    else if (smoothOut)
+    } else if (smoothOut)
         ContinueTangent(key.outTangent, key.inTangent, key.inMode);
     else if (smoothIn)
         ContinueTangent(key.inTangent, key.outTangent, key.outMode);
 }
 
-template <class Key> typename Key::Value QXBezierController<Key>::Interpolate(int key, float fraction)
+template <class Key>
+typename Key::Value QXBezierController<Key>::Interpolate(int key, float fraction)
 {
     if (!tangentsValid)
         UpdateAllTangents();
@@ -196,19 +193,20 @@ template <class Key> typename Key::Value QXBezierController<Key>::Interpolate(in
            3.0f * u * u * left * nextControl + u * u * u * to.value;
 }
 
-template <class Key> bool QXBezierController<Key>::HaveEqualShape(const Key& a, const Key& b) const
+template <class Key>
+bool QXBezierController<Key>::HaveEqualShape(const Key& a, const Key& b) const
 {
     return a.inMode == b.inMode && a.outMode == b.outMode &&
            (a.inMode != QXTangentMode::Custom || a.inTangent == b.inTangent) &&
            (a.outMode != QXTangentMode::Custom || a.outTangent == b.outTangent);
 }
 
-template <class Key> std::int64_t QXBezierController<Key>::WriteKeys(void* buffer) const
+template <class Key>
+std::int64_t QXBezierController<Key>::WriteKeys(void* buffer) const
 {
     KeyDumpWriter dump(buffer);
     dump.Put<std::int32_t>(this->keys.Count());
-    for (const Key& key : this->keys)
-    {
+    for (const Key& key : this->keys) {
         dump.Put(key.time);
         dump.Put(key.value);
         dump.Put(key.inMode);
@@ -221,7 +219,8 @@ template <class Key> std::int64_t QXBezierController<Key>::WriteKeys(void* buffe
     return dump.GetSize();
 }
 
-template <class Key> std::int64_t QXBezierController<Key>::ReadKeys(const void* buffer, std::int64_t available)
+template <class Key>
+std::int64_t QXBezierController<Key>::ReadKeys(const void* buffer, std::int64_t available)
 {
     if (!buffer)
         return 0;
@@ -234,8 +233,7 @@ template <class Key> std::int64_t QXBezierController<Key>::ReadKeys(const void* 
     if (dump.HasFailed() || !dump.Holds(count, smallestKey))
         return 0;
     this->keys.Resize(count);
-    for (Key& key : this->keys)
-    {
+    for (Key& key : this->keys) {
         key.time = dump.Get<float>();
         key.value = dump.Get<Value>();
         key.inMode = dump.Get<std::uint16_t>();
@@ -245,8 +243,7 @@ template <class Key> std::int64_t QXBezierController<Key>::ReadKeys(const void* 
         if (key.outMode & QXTangentMode::Custom)
             key.outTangent = dump.Get<Value>();
     }
-    if (dump.HasFailed())
-    {
+    if (dump.HasFailed()) {
         this->keys.Free();
         return 0;
     }

@@ -4,7 +4,8 @@
 
 /// Cubic curves between keys with tangents. Custom tangents are given; all others follow from the keys around
 /// them, where the last key counts as the one before the first, a length of the animation earlier.
-template <class Key> class QXBezierController : public QXValueController<Key>
+template <class Key>
+class QXBezierController : public QXValueController<Key>
 {
 public:
     using Value = typename Key::Value;

@@ -7,7 +7,8 @@
 #include <algorithm>
 
 /// Keeps keys in the order of their times. The base is the interface that the controller serves.
-template <class Key, class Base = QXAnimController> class QXKeyStore : public Base
+template <class Key, class Base = QXAnimController>
+class QXKeyStore : public Base
 {
 public:
     int GetKeyCount() const override { return keys.Count(); }
@@ -75,7 +76,8 @@ inline bool QXIsWithin(const JxQuat& a, const JxQuat& b, float threshold)
 }
 
 /// Controller of one value at a time. A family adds how values run from key to key.
-template <class Key> class QXValueController : public QXKeyStore<Key>
+template <class Key>
+class QXValueController : public QXKeyStore<Key>
 {
 public:
     using Value = typename Key::Value;

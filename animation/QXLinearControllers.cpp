@@ -1,6 +1,7 @@
 #include "animation/QXLinearControllers.h"
 
-template <class T> static T Blend(const T& from, const T& to, float fraction)
+template <class T>
+static T Blend(const T& from, const T& to, float fraction)
 {
     return from + fraction * (to - from);
 }
@@ -11,7 +12,8 @@ static JxQuat Blend(const JxQuat& from, const JxQuat& to, float fraction)
     return JxQuatSlerp(blended, fraction, from, to);
 }
 
-template <class Key> typename Key::Value QXLinearController<Key>::Interpolate(int key, float fraction)
+template <class Key>
+typename Key::Value QXLinearController<Key>::Interpolate(int key, float fraction)
 {
     return Blend(this->keys[key - 1].value, this->keys[key].value, fraction);
 }

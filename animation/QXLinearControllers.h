@@ -3,7 +3,8 @@
 #include "animation/QXKeyController.h"
 
 /// The value runs straight from key to key; rotations take the short way round.
-template <class Key> class QXLinearController : public QXValueController<Key>
+template <class Key>
+class QXLinearController : public QXValueController<Key>
 {
 protected:
     using QXValueController<Key>::QXValueController;

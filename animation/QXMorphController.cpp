@@ -2,7 +2,8 @@
 
 #include <algorithm>
 
-template <class T> static std::unique_ptr<T[]> CopyArray(const std::unique_ptr<T[]>& array, int count)
+template <class T>
+static std::unique_ptr<T[]> CopyArray(const std::unique_ptr<T[]>& array, int count)
 {
     if (!array)
         return nullptr;
@@ -21,8 +22,7 @@ QXMorphKey::QXMorphKey(float time, int vertexCount, bool withNormals)
 QXMorphKey::QXMorphKey(const QXMorphKey& other)
     : QXAnimKey(other), vertexCount(other.vertexCount), positions(CopyArray(other.positions, vertexCount)),
       normals(CopyArray(other.normals, vertexCount))
-{
-}
+{}
 
 QXMorphKey& QXMorphKey::operator=(const QXMorphKey& other)
 {

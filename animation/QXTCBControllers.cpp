@@ -5,8 +5,8 @@
 
 #include <cmath>
 
-/// How much a tangent counts on one side of an inner key: less on the shorter side, unless the curve is broken
-/// there on purpose.
+/// How much a tangent counts on one side of an inner key: less on the shorter side, unless the curve is
+/// broken there on purpose.
 static float SideWeight(float continuity, float span, float bothSpans)
 {
     const float part = 2.0f * span / bothSpans;
@@ -14,8 +14,7 @@ static float SideWeight(float continuity, float span, float bothSpans)
     return sharpness + part - sharpness * part;
 }
 
-namespace
-{
+namespace {
 /// Shares of the ways from the previous and to the next key in the two tangents of a key.
 struct TangentShares
 {
@@ -54,14 +53,12 @@ static void ComputeTangents(const JxArray<QXTCBKey<T>>& keys, QXTCBTangentTable<
     const auto& last = keys.Back();
     const T firstStep = keys[1].value - first.value;
     const T lastStep = last.value - keys[count - 2].value;
-    if (count == 2)
-    {
+    if (count == 2) {
         tangents[0].outgoing = firstStep * (1.0f - first.tension);
         tangents[1].incoming = firstStep * (1.0f - last.tension);
         return;
     }
-    for (int i = 1; i + 1 < count; ++i)
-    {
+    for (int i = 1; i + 1 < count; ++i) {
         const TangentShares shares = GetInnerShares(keys, i);
         const T before = keys[i].value - keys[i - 1].value;
         const T after = keys[i + 1].value - keys[i].value;
@@ -99,8 +96,7 @@ static void ComputeTangents(const JxArray<QXTCBQuatKey>& keys, QXTCBTangentTable
     const int count = keys.Count();
     if (count < 2)
         return;
-    for (int i = 0; i < count; ++i)
-    {
+    for (int i = 0; i < count; ++i) {
         const JxQuat& q = keys[i].value;
         const bool hasPrevious = i > 0, hasNext = i + 1 < count;
         JxQuat before, after;
@@ -144,8 +140,7 @@ float QXEaseCurve(float fraction, float easeFrom, float easeTo)
     const float sum = easeFrom + easeTo;
     if (fraction == 0.0f || fraction == 1.0f || sum == 0.0f)
         return fraction;
-    if (sum > 1.0f)
-    {
+    if (sum > 1.0f) {
         easeFrom /= sum;
         easeTo /= sum;
     }
@@ -158,14 +153,16 @@ float QXEaseCurve(float fraction, float easeFrom, float easeTo)
     return 1.0f - speed / easeTo * left * left;
 }
 
-template <class Key> void QXTCBController<Key>::PrepareTangents()
+template <class Key>
+void QXTCBController<Key>::PrepareTangents()
 {
     tangents.Free();
     tangents.Resize(this->keys.Count());
     ComputeTangents(this->keys, tangents);
 }
 
-template <class Key> typename Key::Value QXTCBController<Key>::Interpolate(int key, float fraction)
+template <class Key>
+typename Key::Value QXTCBController<Key>::Interpolate(int key, float fraction)
 {
     if (tangents.IsEmpty())
         PrepareTangents();
@@ -175,7 +172,8 @@ template <class Key> typename Key::Value QXTCBController<Key>::Interpolate(int k
     return ::Interpolate(eased, from.value, tangents[key - 1].outgoing, tangents[key].incoming, to.value);
 }
 
-template <class Key> bool QXTCBController<Key>::HaveEqualShape(const Key& a, const Key& b) const
+template <class Key>
+bool QXTCBController<Key>::HaveEqualShape(const Key& a, const Key& b) const
 {
     return a.tension == b.tension && a.continuity == b.continuity && a.bias == b.bias &&
            a.easeTo == b.easeTo && a.easeFrom == b.easeFrom;

@@ -3,22 +3,25 @@
 #include "animation/QXKeyController.h"
 
 /// Slopes of the curve before and after a key; for rotations the control quaternions.
-template <class T> struct QXTCBTangents
+template <class T>
+struct QXTCBTangents
 {
     T incoming{};
     T outgoing{};
 };
 
-/// One entry for each key. What no sample needs keeps its default value: the first key's incoming and the last
-/// key's outgoing tangent.
-template <class T> using QXTCBTangentTable = JxArray<QXTCBTangents<T>>;
+/// One entry for each key. What no sample needs keeps its default value: the first key's incoming and the
+/// last key's outgoing tangent.
+template <class T>
+using QXTCBTangentTable = JxArray<QXTCBTangents<T>>;
 
-/// Bends the way from one key (0) to the next (1): the first key eases away over the part easeFrom, the second
-/// one eases in over the part easeTo.
+/// Bends the way from one key (0) to the next (1): the first key eases away over the part easeFrom, the
+/// second one eases in over the part easeTo.
 float QXEaseCurve(float fraction, float easeFrom, float easeTo);
 
 /// A smooth curve through the keys, shaped by their tension, continuity and bias.
-template <class Key> class QXTCBController : public QXValueController<Key>
+template <class Key>
+class QXTCBController : public QXValueController<Key>
 {
 public:
     using Value = typename Key::Value;

@@ -18,16 +18,14 @@ static void BlendKeys(const QXMorphKey& from, const QXMorphKey& to, float fracti
 {
     count = std::min({count, from.GetVertexCount(), to.GetVertexCount()});
     auto* out = static_cast<char*>(positions);
-    for (int i = 0; i < count; ++i, out += stride)
-    {
+    for (int i = 0; i < count; ++i, out += stride) {
         const JxVec3& start = from.GetPositions()[i];
         const JxVec3 blended = start + fraction * (to.GetPositions()[i] - start);
         std::memcpy(out, &blended, sizeof(blended));
     }
     if (!normals || !from.GetNormals() || !to.GetNormals())
         return;
-    for (int i = 0; i < count; ++i)
-    {
+    for (int i = 0; i < count; ++i) {
         const JxVec3 start = JxVec3::FromPackedNormal(from.GetNormals()[i]);
         const JxVec3 end = JxVec3::FromPackedNormal(to.GetNormals()[i]);
         normals[i] = JxPackedNormal::Encode(JxNormalizeVec3(start + fraction * (end - start)));
@@ -40,8 +38,7 @@ bool RQXMorphController::SampleIntoArrays(float time, int count, void* positions
     if (keys.IsEmpty())
         return false;
     const int key = FindKeyFrom(time);
-    if (key == 0 || key == GetKeyCount())
-    {
+    if (key == 0 || key == GetKeyCount()) {
         CopyKey(key == 0 ? keys[0] : keys.Back(), count, positions, stride, normals);
         return true;
     }
@@ -108,7 +105,8 @@ bool RQXMorphController::IsSimilar(const QXAnimController* other, float threshol
 }
 
 /// Files hold the same number of vertices for each key: what a key lacks is written as zeros.
-template <class T> static void PutPadded(KeyDumpWriter& dump, const T* values, int valid, int count)
+template <class T>
+static void PutPadded(KeyDumpWriter& dump, const T* values, int valid, int count)
 {
     if (!values)
         valid = 0;
@@ -123,8 +121,7 @@ std::int64_t RQXMorphController::WriteKeys(void* buffer) const
     dump.Put<std::int32_t>(keys.Count());
     dump.Put<std::int32_t>(vertexCount);
     dump.Put<std::int32_t>(withNormals);
-    for (const QXMorphKey& key : keys)
-    {
+    for (const QXMorphKey& key : keys) {
         const int valid = CountValid(key);
         dump.Put(key.time);
         PutPadded(dump, key.GetPositions(), valid, vertexCount);
@@ -151,8 +148,7 @@ std::int64_t RQXMorphController::ReadKeys(const void* buffer, std::int64_t avail
 
     vertexCount = verticesPerKey;
     keys.Resize(keyCount);
-    for (QXMorphKey& key : keys)
-    {
+    for (QXMorphKey& key : keys) {
         key = QXMorphKey(dump.Get<float>(), vertexCount, withNormals);
         dump.GetArray(key.GetPositions(), vertexCount);
         if (withNormals)
