@@ -71,11 +71,12 @@ void JxTempDirectory(JxString& out)
 void JxPrependToPath(const char* directory)
 {
     const std::string first = SystemPath(directory);
-    if (first.empty())
+    const std::string old = SystemGetVariable("PATH");
+    const bool isFirstAlready = (old + SystemPathListSeparator).starts_with(first + SystemPathListSeparator);
+    if (first.empty() || isFirstAlready)
         return;
 
     // An empty entry, as a separator at the end would make one, stands for the working folder.
-    const std::string old = SystemGetVariable("PATH");
     const std::string whole = old.empty() ? first : first + SystemPathListSeparator + old;
     SystemSetVariable("PATH", whole.c_str());
 }

@@ -21,5 +21,5 @@ bool JxDeleteDirectoryTree(const char* path);
 /// The folder for temporary files, with a separator at its end.
 void JxTempDirectory(JxString& out);
 
-/// Makes a folder the first in which the system looks for programs.
+/// Makes a folder the first in which the system looks for programs, unless it is.
 void JxPrependToPath(const char* directory);

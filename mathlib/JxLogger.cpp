@@ -40,6 +40,16 @@ JxLogger& JxLogger::Instance()
     return logger;
 }
 
+namespace {
+struct LoggerLifetime
+{
+    LoggerLifetime() { JxLogger::Instance(); }
+};
+} // namespace
+
+// Begins before the other static objects of the module, so that they can report while they end.
+[[gnu::init_priority(102)]] static const LoggerLifetime loggerLifetime;
+
 JxLogger::JxLogger()
 {
     buffer.Resize(256);

@@ -27,6 +27,17 @@ JxThreadTable& JxThreadTable::Instance()
     return table;
 }
 
+namespace {
+struct TableLifetime
+{
+    TableLifetime() { JxThreadTable::Instance(); }
+};
+} // namespace
+
+// Begins before the other static objects of the module, since the records among them end with a look into the
+// table.
+[[gnu::init_priority(102)]] static const TableLifetime tableLifetime;
+
 JxThread* JxThreadTable::Find(void* handle) const
 {
     JxThread* const* thread = threads.FindValue(handle);

@@ -10,8 +10,7 @@ struct SystemFace
     static constexpr int Ascent = 26; ///< of a line above its baseline
     static constexpr int Descent = 6; ///< of a line below its baseline
     static constexpr int LineHeight = Ascent + Descent;
-    static constexpr int CharacterHeight =
-        28; ///< what a font's height means when it is that of the characters
+    static constexpr int CharacterHeight = 28; ///< of a font that is given by the height of its characters
 };
 
 struct SystemGlyphLine

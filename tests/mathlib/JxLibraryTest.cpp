@@ -31,6 +31,7 @@ TEST(JxLibrary, StartsAgainAfterAStop)
         EXPECT_EQ(JxMainThread(), nullptr);
         EXPECT_EQ(JxThreadTable::Instance().Find(handle), nullptr);
     }
+    JxStartLibrary(); // and a process may end without a stop
     JxSetFpuControlWord(word);
 }
 

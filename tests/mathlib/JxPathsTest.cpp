@@ -126,6 +126,7 @@ TEST(JxDirectories, PutsAFolderInFrontOfThePath)
     const std::string longPath(5000, 'p');
     SystemSetVariable("PATH", longPath.c_str());
     JxPrependToPath("/first\\");
+    JxPrependToPath("/first/");
     EXPECT_EQ(SystemGetVariable("PATH"), "/first/:" + longPath);
     SystemSetVariable("PATH", "");
     JxPrependToPath("/only");
