@@ -27,11 +27,6 @@ bool JxCachedFile::Open(const char* name, std::uint32_t mode)
     return isOpen;
 }
 
-bool JxCachedFile::Close()
-{
-    return JxFile::Close();
-}
-
 bool JxCachedFile::Seek(std::int64_t offset, JxSeekOrigin origin)
 {
     switch (origin) {

@@ -16,7 +16,6 @@ public:
     explicit JxCachedFile(int pageSize = DefaultPageSize);
 
     bool Open(const char* name, std::uint32_t mode) override;
-    bool Close() override;
 
     std::int64_t Position() const override { return position; }
     bool Seek(std::int64_t offset, JxSeekOrigin origin = JxSeekOrigin::Start) override;

@@ -2,8 +2,6 @@
 
 #include "mathlib/JxFile.h"
 
-#include <algorithm>
-
 JxSettingsSection::JxSettingsSection(JxSettingsSection* parent, const char* name)
     : parent(parent), depth(parent ? parent->depth + 1 : 0), name(name)
 {}
