@@ -5,37 +5,67 @@
 
 namespace {
 
-constexpr JxVec3 Rotate(const JxMat4& m, const JxVec3& v)
+/// Four floats that the processor adds and multiplies at once, component by component.
+using Lanes [[gnu::vector_size(16)]] = float;
+
+Lanes LoadLanes(const float* source)
 {
-    return {v.x * m[0][0] + v.y * m[1][0] + v.z * m[2][0], v.x * m[0][1] + v.y * m[1][1] + v.z * m[2][1],
-            v.x * m[0][2] + v.y * m[1][2] + v.z * m[2][2]};
+    Lanes lanes;
+    std::memcpy(&lanes, source, sizeof lanes);
+    return lanes;
 }
 
-constexpr JxVec3 Transform(const JxMat4& m, const JxVec3& p)
+/// The matrix with its rows in registers. A row vector times the matrix is a sum of scaled rows.
+struct Rows
 {
-    return Rotate(m, p) + m.GetRow(3);
+    explicit Rows(const JxMat4& m)
+        : x(LoadLanes(m[0])), y(LoadLanes(m[1])), z(LoadLanes(m[2])), w(LoadLanes(m[3]))
+    {}
+
+    Lanes Rotate(const JxVec3& v) const { return v.x * x + v.y * y + v.z * z; }
+    Lanes Transform(const JxVec3& p) const { return Rotate(p) + w; }
+    Lanes Transform(const JxVec4& v) const { return v.x * x + v.y * y + v.z * z + v.w * w; }
+
+    Lanes x, y, z, w;
+};
+
+JxVec3 FirstThree(const Lanes& lanes)
+{
+    return {lanes[0], lanes[1], lanes[2]};
 }
 
-constexpr JxVec4 Transform(const JxMat4& m, const JxVec4& v)
+JxVec4 AllFour(const Lanes& lanes)
 {
-    JxVec4 result;
-    for (int column = 0; column < 4; ++column)
-        result[column] = v.x * m[0][column] + v.y * m[1][column] + v.z * m[2][column] + v.w * m[3][column];
-    return result;
+    return {lanes[0], lanes[1], lanes[2], lanes[3]};
 }
 
-/// The elements may stand anywhere in a vertex record: they are copied in and out, whatever their alignment.
-template <class Out, class Operation>
+float LoadFloat(const std::byte* source)
+{
+    float value;
+    std::memcpy(&value, source, sizeof value);
+    return value;
+}
+
+void StoreFloat(std::byte* target, float value)
+{
+    std::memcpy(target, &value, sizeof value);
+}
+
+/// Elements may stand anywhere in a vertex record, whatever their alignment. Only the given number of
+/// components is written.
+template <int Components, class Operation>
 void ForEachVec3(const JxStridedData& out, const JxConstStridedData& in, int count,
                  const Operation& operation)
 {
     auto* target = static_cast<std::byte*>(out.data);
     const auto* source = static_cast<const std::byte*>(in.data);
-    for (int i = 0; i < count; ++i, target += out.stride, source += in.stride) {
-        JxVec3 element;
-        std::memcpy(&element, source, sizeof element);
-        const Out result = operation(element);
-        std::memcpy(target, &result, sizeof result);
+    const std::size_t targetStride = out.stride;
+    const std::size_t sourceStride = in.stride;
+    for (int i = 0; i < count; ++i, target += targetStride, source += sourceStride) {
+        const Lanes result =
+            operation(JxVec3{LoadFloat(source), LoadFloat(source + 4), LoadFloat(source + 8)});
+        for (int component = 0; component < Components; ++component)
+            StoreFloat(target + 4 * component, result[component]);
     }
 }
 
@@ -43,7 +73,7 @@ void ForEachVec3(const JxStridedData& out, const JxConstStridedData& in, int cou
 
 JxVec3& JxTransformPoint(JxVec3& out, const JxMat4& matrix, const JxVec3& point)
 {
-    return out = Transform(matrix, point);
+    return out = FirstThree(Rows(matrix).Transform(point));
 }
 
 void JxTransformPointArray(JxVec3* out, const JxMat4& matrix, const JxVec3* points, int count,
@@ -55,55 +85,53 @@ void JxTransformPointArray(JxVec3* out, const JxMat4& matrix, const JxVec3* poin
 void JxTransformStridedPoints(const JxStridedData& out, const JxConstStridedData& points,
                               const JxMat4& matrix, int count)
 {
-    ForEachVec3<JxVec3>(out, points, count, [m = matrix](const JxVec3& p) { return Transform(m, p); });
+    ForEachVec3<3>(out, points, count, [rows = Rows(matrix)](const JxVec3& p) { return rows.Transform(p); });
 }
 
 JxVec4& JxTransformVec4(JxVec4& out, const JxMat4& matrix, const JxVec4& vector)
 {
-    return out = Transform(matrix, vector);
+    return out = AllFour(Rows(matrix).Transform(vector));
 }
 
 JxVec4& JxTransformPointToVec4(JxVec4& out, const JxMat4& matrix, const JxVec3& point)
 {
-    return out = Transform(matrix, JxVec4{point.x, point.y, point.z, 1.0f});
+    return out = AllFour(Rows(matrix).Transform(point));
 }
 
 void JxTransformStridedPointsToVec4(const JxStridedData& out, const JxConstStridedData& points,
                                     const JxMat4& matrix, int count)
 {
-    ForEachVec3<JxVec4>(out, points, count, [m = matrix](const JxVec3& p) {
-        return Transform(m, JxVec4{p.x, p.y, p.z, 1.0f});
-    });
+    ForEachVec3<4>(out, points, count, [rows = Rows(matrix)](const JxVec3& p) { return rows.Transform(p); });
 }
 
 JxVec3& JxRotateVector(JxVec3& out, const JxMat4& matrix, const JxVec3& vector)
 {
-    return out = Rotate(matrix, vector);
+    return out = FirstThree(Rows(matrix).Rotate(vector));
 }
 
 void JxRotateStridedVectors(const JxStridedData& out, const JxConstStridedData& vectors, const JxMat4& matrix,
                             int count)
 {
-    ForEachVec3<JxVec3>(out, vectors, count, [m = matrix](const JxVec3& v) { return Rotate(m, v); });
+    ForEachVec3<3>(out, vectors, count, [rows = Rows(matrix)](const JxVec3& v) { return rows.Rotate(v); });
 }
 
 JxMat4& JxMultiplyMatrices(JxMat4& out, const JxMat4& a, const JxMat4& b)
 {
-    JxMat4 product;
+    const Rows rows(a);
+    // Each row of the output needs only the same row of b, so that b may be overwritten on the way.
     for (int row = 0; row < 4; ++row) {
-        for (int column = 0; column < 4; ++column) {
-            product[row][column] = b[row][0] * a[0][column] + b[row][1] * a[1][column] +
-                                   b[row][2] * a[2][column] + b[row][3] * a[3][column];
-        }
+        const Lanes product = rows.Transform(JxVec4{b[row][0], b[row][1], b[row][2], b[row][3]});
+        std::memcpy(out[row], &product, sizeof product);
     }
-    return out = product;
+    return out;
 }
 
 JxMat4& JxMultiplyAffineMatrices(JxMat4& out, const JxMat4& a, const JxMat4& b)
 {
+    const Rows rows(a);
     JxMat4 product;
     for (int row = 0; row < 3; ++row)
-        product.SetRow(row, Rotate(a, b.GetRow(row)));
-    product.SetRow(3, Transform(a, b.GetRow(3)));
+        product.SetRow(row, FirstThree(rows.Rotate(b.GetRow(row))));
+    product.SetRow(3, FirstThree(rows.Transform(b.GetRow(3))));
     return out = product;
 }

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <benchmark/benchmark.h>
+
+#include <chrono>
+
+/// Runs a piece of work and its plain baseline by turns. The time shown is that of the work; the counter
+/// "ratio" is its share of the baseline's time: below 1 it is faster.
+template <class Work, class Baseline>
+void MeasureAgainst(benchmark::State& state, const Baseline& baseline, const Work& work)
+{
+    using Clock = std::chrono::steady_clock;
+    const auto seconds = [](const auto& piece) {
+        const Clock::time_point start = Clock::now();
+        piece();
+        benchmark::ClobberMemory();
+        return std::chrono::duration<double>(Clock::now() - start).count();
+    };
+    double workTime = 0.0;
+    double baselineTime = 0.0;
+    for (auto _ : state) {
+        baselineTime += seconds(baseline);
+        const double time = seconds(work);
+        workTime += time;
+        state.SetIterationTime(time);
+    }
+    state.counters["ratio"] = workTime / baselineTime;
+}
