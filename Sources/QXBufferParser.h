@@ -1,27 +1,27 @@
 #pragma once
 
 #include "Sources/QXChunk.h"
+#include "mathlib/JxArray.h"
 #include "mathlib/JxPoolObject.h"
 #include "platform/system/JxTempWindowFile.h"
 
 #include <memory>
-#include <vector>
 #include <zlib.h>
 
 class QXMemoryBufferParser;
 class QXStreamWriter;
 
-/// A cursor over a buffer of bytes: plain values, stored chunks, sub-buffers, checksums and packing. Sizes
-/// and positions are in bytes; a position stays inside the buffer. What asks for more bytes than are left
-/// answers false, null or 0.
+/// A cursor over a buffer of bytes: plain values, stored chunks, parts of the buffer, checksums and packing.
+/// Sizes and positions are in bytes; the position never leaves the buffer. Whatever asks for more bytes than
+/// are left fails: with false, null, 0 or the checksum's start value.
 class QXBufferParser : public JxPoolObject
 {
 public:
-    /// Writes all of the bytes or nothing.
+    /// All of the bytes or none.
     virtual bool Write(const void* bytes, int count) = 0;
     /// What the buffer lacks is filled with 0. A null destination skips the bytes.
     virtual bool Read(void* destination, int count) = 0;
-    /// A length, then the text, as a block that QXFreeString frees; null for an empty one.
+    /// A length, then the text, to be given back with QXFreeString; null for an empty one.
     virtual char* ReadText() = 0;
     virtual std::int32_t ReadInt() = 0;
     virtual void Seek(int target) = 0;
@@ -29,18 +29,17 @@ public:
     virtual bool IsValid() const = 0;
     virtual int Size() const = 0;
     virtual int Position() const = 0;
-    /// The stored chunk in the next count bytes, which are passed in any case.
+    /// The chunk stored in the next bytes; null when they hold none.
     virtual std::unique_ptr<QXChunk> ExtractChunk(int count, QXSceneFile* file) = 0;
     /// Adler-32 of the next bytes, continued from the start value.
     virtual std::uint32_t Checksum(int count, std::uint32_t start) = 0;
     /// A copy of the next bytes.
     virtual std::unique_ptr<QXMemoryBufferParser> ExtractBuffer(int count) = 0;
-    /// True when all of the next bytes stand in the file.
+    /// True when all of the next bytes have reached the file.
     virtual bool DumpToFile(const char* fileName, int count) = 0;
-    /// Content of the packed bytes that follow. The answer of a memory parser reads them in place, so that
-    /// parser must outlive it.
+    /// The content of the packed bytes that follow.
     virtual std::unique_ptr<QXBufferParser> Unpack(int unpackedSize, int packedSize) = 0;
-    /// The chunk's stored size, 0 for null, then the stored chunk.
+    /// The size of the stored chunk, then the chunk; only a size of 0 for null.
     virtual bool WriteChunk(QXChunk* chunk) = 0;
     /// The next bytes packed by zlib.
     virtual std::unique_ptr<QXMemoryBufferParser> Pack(int count, int level) = 0;
@@ -50,11 +49,9 @@ public:
 class QXMemoryBufferParser : public QXBufferParser
 {
 public:
-    /// Borrows the memory; null allocates a cleared block.
+    /// Borrows the memory; null makes a cleared block of its own, or an invalid parser when there is no room.
     explicit QXMemoryBufferParser(int size, void* memory = nullptr);
-    /// Takes over a block of JxMemoryPools.
-    static std::unique_ptr<QXMemoryBufferParser> TakeOver(int size, void* block);
-    ~QXMemoryBufferParser() override;
+    QXMemoryBufferParser(int size, std::unique_ptr<std::uint8_t[]> block);
     QXMemoryBufferParser(const QXMemoryBufferParser&) = delete;
     QXMemoryBufferParser& operator=(const QXMemoryBufferParser&) = delete;
 
@@ -64,7 +61,54 @@ public:
     std::int32_t ReadInt() override;
     void Seek(int target) override;
     void Skip(int count) override;
-    bool IsValid() const override;
+    bool IsValid() const override { return memory != nullptr; }
+    int Size() const override { return size; }
+    int Position() const override { return position; }
+    /// Moves past the bytes, also when they hold no chunk.
+    std::unique_ptr<QXChunk> ExtractChunk(int count, QXSceneFile* file) override;
+    std::uint32_t Checksum(int count, std::uint32_t start) override;
+    /// Leaves the position.
+    std::unique_ptr<QXMemoryBufferParser> ExtractBuffer(int count) override;
+    bool DumpToFile(const char* fileName, int count) override;
+    /// Reads the packed bytes in place: this parser must outlive the answer.
+    std::unique_ptr<QXBufferParser> Unpack(int unpackedSize, int packedSize) override;
+    bool WriteChunk(QXChunk* chunk) override;
+    /// Leaves the position. Null when the packed form would be larger.
+    std::unique_ptr<QXMemoryBufferParser> Pack(int count, int level) override;
+    /// Writes the whole content, wherever the position stands.
+    virtual bool WriteToStream(QXStreamWriter& stream);
+
+protected:
+    QXMemoryBufferParser() = default;
+    bool HasLeft(std::int64_t count) const { return count >= 0 && count <= size - position; }
+    /// Where the next bytes are written, of which that many are left; null when they can't be reached.
+    virtual std::uint8_t* MapNext(int count);
+
+    int size = 0;
+    int position = 0;
+
+private:
+    std::unique_ptr<std::uint8_t[]> block; ///< null when the memory is borrowed
+    std::uint8_t* memory = nullptr;
+};
+
+/// Reads the content of packed bytes, which it borrows, and unpacks no more than is read.
+class QXCompressedMemoryBufferParser : public QXBufferParser
+{
+public:
+    QXCompressedMemoryBufferParser(const void* packed, int packedSize, int unpackedSize);
+    ~QXCompressedMemoryBufferParser() override;
+    QXCompressedMemoryBufferParser(const QXCompressedMemoryBufferParser&) = delete;
+    QXCompressedMemoryBufferParser& operator=(const QXCompressedMemoryBufferParser&) = delete;
+
+    bool Write(const void*, int) override { return false; }
+    bool Read(void* destination, int count) override;
+    char* ReadText() override;
+    std::int32_t ReadInt() override;
+    /// Going back unpacks everything up to there once more.
+    void Seek(int target) override;
+    void Skip(int count) override;
+    bool IsValid() const override { return size != 0; }
     int Size() const override { return size; }
     int Position() const override { return position; }
     std::unique_ptr<QXChunk> ExtractChunk(int count, QXSceneFile* file) override;
@@ -72,82 +116,57 @@ public:
     std::unique_ptr<QXMemoryBufferParser> ExtractBuffer(int count) override;
     bool DumpToFile(const char* fileName, int count) override;
     std::unique_ptr<QXBufferParser> Unpack(int unpackedSize, int packedSize) override;
-    bool WriteChunk(QXChunk* chunk) override;
-    /// Null when the packed form would not be smaller.
-    std::unique_ptr<QXMemoryBufferParser> Pack(int count, int level) override;
-    /// Writes the whole content, wherever the position stands.
-    virtual bool WriteToStream(QXStreamWriter& stream);
+    bool WriteChunk(QXChunk*) override { return false; }
+    std::unique_ptr<QXMemoryBufferParser> Pack(int, int) override { return nullptr; }
 
-protected:
-    QXMemoryBufferParser() = default;
+private:
+    void Restart();
+    int Inflate(std::uint8_t* destination, int room);
+    std::uint8_t* Stage(int count);
 
-    int size = 0;
+    const void* packed;
+    int packedSize;
+    int size;
     int position = 0;
-
-private:
-    std::uint8_t* memory = nullptr;
-    bool owned = false;
-};
-
-/// Reads the content of packed bytes and unpacks no more than is read. Seeking starts over. Writes nothing.
-class QXCompressedMemoryBufferParser : public QXBufferParser
-{
-public:
-    /// Borrows the packed bytes.
-    QXCompressedMemoryBufferParser(const void* packed, int packedSize, int unpackedSize);
-    ~QXCompressedMemoryBufferParser() override;
-    QXCompressedMemoryBufferParser(const QXCompressedMemoryBufferParser&) = delete;
-    QXCompressedMemoryBufferParser& operator=(const QXCompressedMemoryBufferParser&) = delete;
-
-    bool Write(const void* bytes, int count) override;
-    bool Read(void* destination, int count) override;
-    char* ReadText() override;
-    std::int32_t ReadInt() override;
-    void Seek(int target) override;
-    void Skip(int count) override;
-    bool IsValid() const override { return unpackedSize != 0; }
-    int Size() const override { return unpackedSize; }
-    int Position() const override { return position; }
-    std::unique_ptr<QXChunk> ExtractChunk(int count, QXSceneFile* file) override;
-    std::uint32_t Checksum(int count, std::uint32_t start) override;
-    std::unique_ptr<QXMemoryBufferParser> ExtractBuffer(int count) override;
-    bool DumpToFile(const char* fileName, int count) override;
-    std::unique_ptr<QXBufferParser> Unpack(int unpackedSize, int packedSize) override;
-    bool WriteChunk(QXChunk* chunk) override;
-    std::unique_ptr<QXMemoryBufferParser> Pack(int count, int level) override;
-
-private:
     z_stream stream = {};
-    int unpackedSize = 0;
-    int position = 0;
+    std::unique_ptr<std::uint8_t[]> window; ///< unpacked ahead of small reads
+    const std::uint8_t* pending = nullptr;  ///< next byte of the window
+    int pendingCount = 0;
+    JxArray<std::uint8_t> staging; ///< what an operation needs in one piece
 };
 
-/// Gathers a buffer of any size in a temporary file, of which one window at a time is in memory. Reads
-/// nothing.
+/// Gathers a buffer of any size in a temporary file, of which it keeps one window in memory. Reads nothing.
 class QXMemoryBufferWriter : public QXMemoryBufferParser
 {
 public:
-    /// No more than expectedSize bytes can be written, and exactly that many make up the content.
-    explicit QXMemoryBufferWriter(std::int64_t expectedSize);
+    /// The content is exactly that long.
+    explicit QXMemoryBufferWriter(int expectedSize);
 
-    bool Write(const void* bytes, int count) override;
-    bool Read(void* destination, int count) override;
-    char* ReadText() override;
-    std::int32_t ReadInt() override;
-    void Seek(int target) override;
-    void Skip(int count) override;
-    bool IsValid() const override;
-    std::unique_ptr<QXChunk> ExtractChunk(int count, QXSceneFile* file) override;
-    /// Of the whole content, started from 0, whatever the arguments say.
+    bool Read(void*, int) override { return false; }
+    char* ReadText() override { return nullptr; }
+    std::int32_t ReadInt() override { return 0; }
+    void Skip(int) override {}
+    bool IsValid() const override { return file.IsValid(); }
+    std::unique_ptr<QXChunk> ExtractChunk(int, QXSceneFile*) override { return nullptr; }
+    /// Of the whole content, started from 0, whatever is asked for.
     std::uint32_t Checksum(int count, std::uint32_t start) override;
-    std::unique_ptr<QXMemoryBufferParser> ExtractBuffer(int count) override;
-    bool DumpToFile(const char* fileName, int count) override;
-    std::unique_ptr<QXBufferParser> Unpack(int unpackedSize, int packedSize) override;
-    bool WriteChunk(QXChunk* chunk) override;
-    /// Packs the first count bytes into another writer, also when the packed form is larger.
+    std::unique_ptr<QXMemoryBufferParser> ExtractBuffer(int) override { return nullptr; }
+    bool DumpToFile(const char*, int) override { return false; }
+    std::unique_ptr<QXBufferParser> Unpack(int, int) override { return nullptr; }
+    /// Of the first bytes, as another writer. The packed form may be larger.
     std::unique_ptr<QXMemoryBufferParser> Pack(int count, int level) override;
     bool WriteToStream(QXStreamWriter& stream) override;
 
+protected:
+    std::uint8_t* MapNext(int count) override;
+
 private:
+    /// Runs the operation on one window of the content after the other; false as soon as it answers false.
+    template <class Operation>
+    bool ForEachWindow(int count, Operation operation);
+
     JxTempWindowFile file;
+    std::uint8_t* view = nullptr;
+    std::int64_t viewStart = 0;
+    std::int64_t viewEnd = 0;
 };
