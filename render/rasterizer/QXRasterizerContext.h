@@ -5,6 +5,7 @@
 #include "mathlib/JxColor.h"
 #include "mathlib/JxHashMap.h"
 #include "mathlib/JxImageDesc.h"
+#include "mathlib/JxLock.h"
 #include "mathlib/JxMat4.h"
 #include "mathlib/JxPlane.h"
 #include "mathlib/JxRect.h"
@@ -16,8 +17,8 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <mutex>
 
-class JxLock;
 class QXRasterizer;
 class QXRasterizerDriver;
 struct QXFrameStatistics;
@@ -403,10 +404,10 @@ public:
     int CountObjects(std::uint32_t kind) const;
 
 protected:
-    /// Puts a descriptor of the given kind in place of the one at the index; marks it as existing. False when
-    /// the index lies outside the table.
+    /// Puts a descriptor of the given kind in place of the one at the index. False when the index lies
+    /// outside the table.
     bool StoreObject(int index, std::uint32_t kind, std::unique_ptr<QXRasterizerObjectDesc> desc);
-    /// The descriptor at the index, whether its object exists or not.
+    /// The descriptor at the index, with or without QXRasterizerObjectFlags::Exists; null when there is none.
     QXRasterizerObjectDesc* FindObject(int index, std::uint32_t kind) const;
 
     QXSurfaceSettings surface;
@@ -424,27 +425,30 @@ private:
     using ObjectPtr = std::unique_ptr<QXRasterizerObjectDesc>;
     using ObjectTable = JxArray<ObjectPtr>;
 
-    ObjectTable& TableOf(std::uint32_t kind);
-    const ObjectTable& TableOf(std::uint32_t kind) const;
-    /// The entry of an index that lies in the table, else null.
+    /// Null for a kind or an index without a place. Allocating an index may move it.
     ObjectPtr* SlotAt(int index, std::uint32_t kind);
     template <class Desc>
     Desc* ExistingAt(int index, std::uint32_t kind) const;
+    std::unique_lock<JxLock> LockObjects() const;
 
-    bool MakeSprite(int index, QXTextureDesc& wanted);
-    void ForgetTexture(int index);
-    bool WasDrawnLately(std::int64_t lastFrameDrawn) const;
-    void Defer(ObjectPtr desc);
-    void RetireFrameSlot();
+    /// Destroys the descriptor, some frames later when its memory may still be read.
+    void LetGo(ObjectPtr desc, std::uint32_t kind);
+    void UnbindTexture(int index);
+    bool MakeSprite(int index, const QXTextureDesc& wanted);
     void DropDynamicBuffers();
 
-    /// Fills the range of a new shared buffer from a pool, a new one if need be.
-    bool TakeRange(const QXSharedBufferPool::Key& key, int count, std::uint32_t flags,
-                   std::uint32_t vertexSize, QXPoolRange& range);
-    QXSharedBufferPool* MakePool(const QXSharedBufferPool::Key& key, int count, std::uint32_t flags,
-                                 std::uint32_t vertexSize);
-    /// Ends the pools of a buffer, of all buffers for index 0.
-    void ReleasePools(std::uint32_t bufferKind, int bufferIndex);
+    bool WasDrawnLately(const QXSharedBufferDesc& desc) const;
+    /// From a pool of the key; without one that has room a new one is made as described. No pool in the
+    /// answer when it can't be made.
+    QXPoolRange TakePoolRange(const QXSharedBufferPool::Key& key, int length, int newCapacity,
+                              QXRasterizerObjectDesc& newBuffer);
+    void ReleasePoolOf(int bufferIndex, std::uint32_t kind);
+    void ReleaseAllPools();
+    /// Takes the pool, null for all, from the shared buffers that have a range of it.
+    void ForgetPool(const QXSharedBufferPool* pool);
+    void EndPool(const QXSharedBufferPool& pool);
+
+    int FrameSlot() const { return static_cast<int>(frame % FrameSlotCount); }
 
     QXRasterizerDriver* driver;
     QXRasterizer* rasterizer;

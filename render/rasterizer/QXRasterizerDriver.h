@@ -77,6 +77,7 @@ struct QXRasterizerSurfaceFlags
     enum : std::uint32_t
     {
         Windowed = 0x1, ///< the driver can draw into a window
+        All = 0x7,
     };
 };
 

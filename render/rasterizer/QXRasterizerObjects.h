@@ -73,8 +73,8 @@ struct QXSpriteTile
     std::int16_t y = 0;
     std::int16_t width = 0;
     std::int16_t height = 0;
-    std::int16_t textureWidth = 0; ///< at least the tile's
-    std::int16_t textureHeight = 0;
+    std::uint16_t textureWidth = 0; ///< at least the tile's
+    std::uint16_t textureHeight = 0;
 };
 
 /// A picture in as many textures as it needs. Its format is that of the first tile, its size its own.
@@ -130,32 +130,29 @@ struct QXPoolRange
     int length = 0; ///< may be a little more than was asked for
 };
 
-/// A vertex buffer that is a range of a larger one.
-struct QXSharedVBDesc : QXRasterizerObjectDesc
+/// What shared vertex and index buffers have in common.
+struct QXSharedBufferDesc : QXRasterizerObjectDesc
 {
-    QXSharedVBDesc() = default;
-    QXSharedVBDesc(const QXSharedVBDesc&) = delete;
-    QXSharedVBDesc& operator=(const QXSharedVBDesc&) = delete;
+    QXSharedBufferDesc() = default;
+    QXSharedBufferDesc(const QXSharedBufferDesc&) = delete;
+    QXSharedBufferDesc& operator=(const QXSharedBufferDesc&) = delete;
     /// Gives the range back.
-    ~QXSharedVBDesc() override;
+    ~QXSharedBufferDesc() override;
 
-    QXVertexFormat format = 0;
-    std::uint32_t vertexSize = 0; ///< in bytes
-    int vertexCount = 0;
     QXPoolRange range;
     std::int64_t lastFrameDrawn = -1; ///< -1 for never
 };
 
-/// An index buffer that is a range of a larger one.
-struct QXSharedIBDesc : QXRasterizerObjectDesc
+/// A vertex buffer that is a range of a larger one.
+struct QXSharedVBDesc : QXSharedBufferDesc
 {
-    QXSharedIBDesc() = default;
-    QXSharedIBDesc(const QXSharedIBDesc&) = delete;
-    QXSharedIBDesc& operator=(const QXSharedIBDesc&) = delete;
-    /// Gives the range back.
-    ~QXSharedIBDesc() override;
+    QXVertexFormat format = 0;
+    std::uint32_t vertexSize = 0; ///< in bytes
+    int vertexCount = 0;
+};
 
+/// An index buffer that is a range of a larger one.
+struct QXSharedIBDesc : QXSharedBufferDesc
+{
     int indexCount = 0; ///< of 16 bits each
-    QXPoolRange range;
-    std::int64_t lastFrameDrawn = -1; ///< -1 for never
 };

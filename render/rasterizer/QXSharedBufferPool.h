@@ -22,39 +22,33 @@ public:
         friend bool operator==(const Key&, const Key&) = default;
     };
 
+    /// All of the buffer is free.
     QXSharedBufferPool(QXRasterizerContext* context, const Key& key, int bufferIndex, int capacity);
     QXSharedBufferPool(const QXSharedBufferPool&) = delete;
     QXSharedBufferPool& operator=(const QXSharedBufferPool&) = delete;
 
     const Key& GetKey() const { return key; }
     int GetBufferIndex() const { return bufferIndex; }
-    int GetCapacity() const { return capacity; }
-    int GetFreeTotal() const { return freeTotal; }
-    int GetLargestFree() const { return freeRanges.IsEmpty() ? 0 : freeRanges.Back().count; }
+    int GetLargestFree() const { return freeRanges.IsEmpty() ? 0 : freeRanges.Back().length; }
 
-    /// The smallest free range that is large enough; the answer has no pool when there is none. What would be
-    /// left of a range is free again, unless it is too small to be of use.
-    QXPoolRange TakeRange(int count);
-
-    /// Take back a range of TakeRange. `count` is its whole length.
-    void ReleaseVertexRange(int first, int count);
-    void ReleaseIndexRange(int first, int count);
+    /// The smallest free range that is large enough, which there must be. What it is longer than needed stays
+    /// free, unless that is too short to be of use.
+    QXPoolRange TakeRange(int length);
+    /// Takes back a whole range of TakeRange.
+    void ReleaseRange(const QXPoolRange& range);
 
 private:
     struct FreeRange
     {
-        int start;
-        int count;
+        int first;
+        int length;
     };
 
-    void AddFreeRange(FreeRange range);
+    void AddFreeRange(const FreeRange& range);
     void CountUsed(int added);
-    void ReleaseRange(int first, int count);
 
     QXRasterizerContext* context;
     Key key;
     int bufferIndex;
-    int capacity;
-    int freeTotal = 0;
-    JxArray<FreeRange> freeRanges; // smallest first; no two touch
+    JxArray<FreeRange> freeRanges; // shortest first; no two touch
 };

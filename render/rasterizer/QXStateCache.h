@@ -47,6 +47,7 @@ public:
 
     /// Null for a number outside the tables.
     Entry* RenderState(std::uint32_t state);
+    const Entry* RenderState(std::uint32_t state) const;
     Entry* StageState(std::uint32_t stage, std::uint32_t state);
 
     /// Stores the value. True when the rasterizer has to apply it, false when the entry is null, locked or
