@@ -74,7 +74,8 @@ public:
     void GetAttributeList(std::uint32_t* out) const;
 
 private:
-    void LoadScripts(QXChunk& chunk, QXSceneFile* file);
+    void SaveAttributes(QXChunk& chunk, QXSceneFile* file, std::uint32_t flags);
+    void LoadScripts(QXChunk& chunk);
     void ReplaceScripts(QXChunk& chunk);
     void LoadAttributes(QXChunk& chunk, QXSceneFile* file);
     void LoadOldAttributes(QXChunk& chunk, QXSceneFile* file);

@@ -3,6 +3,9 @@
 #include "Sources/QXBeObject.h"
 #include "Sources/QXClassDefinition.h"
 #include "Sources/QXSceneObject.h"
+#include "behavior/QXGroup.h"
+#include "behavior/QXLevel.h"
+#include "behavior/QXScene.h"
 
 namespace {
 using Ids = QXClassIds;
@@ -124,12 +127,16 @@ constexpr QXClassDefinition CoreClasses[] = {
      .parent = Ids::BeObject,
      .typeName = "Scene",
      .parameterGuid = {0x25AE6BD7, 0x7C8F73A2},
+     .create = Create<QXScene>,
+     .release = Release<QXScene>,
      .toldOf = {Ids::SceneObject}},
     {.name = "QXLevel",
      .id = Ids::Level,
      .parent = Ids::BeObject,
      .typeName = "Level",
      .parameterGuid = {0x10584787, 0x76932F77},
+     .create = Create<QXLevel>,
+     .release = Release<QXLevel>,
      .flags = NeverReuse,
      .toldOf = {Ids::Scene, Ids::Place, Ids::RenderContext}},
     {.name = "QXGroup",
@@ -137,6 +144,8 @@ constexpr QXClassDefinition CoreClasses[] = {
      .parent = Ids::BeObject,
      .typeName = "Group",
      .parameterGuid = {0x5C0F151B, 0x6F0547FD},
+     .create = Create<QXGroup>,
+     .release = Release<QXGroup>,
      .toldOf = {Ids::BeObject},
      .optionCounts = {1, 1, 0, 1},
      .options = {{"Objects"}}},

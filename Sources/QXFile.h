@@ -55,6 +55,9 @@ public:
 
     QXEngineContext* GetContext() const { return context; }
     std::uint32_t GetSaveFlags() const { return saveFlags; }
+    /// Build of the engine that wrote the file; a loader sets it, and objects convert what older ones saved.
+    std::uint32_t GetProductBuild() const { return productBuild; }
+    void SetProductBuild(std::uint32_t build) { productBuild = build; }
 
     /// Place in the object table, -1 for an object that isn't there.
     int FindFileIndex(QXObjectId id) const;
@@ -73,4 +76,5 @@ private:
     std::vector<QXSceneFileObject> entries;
     JxHashMap<QXObjectId, int> indexById;
     std::uint32_t saveFlags = 0;
+    std::uint32_t productBuild = 0x04001000;
 };

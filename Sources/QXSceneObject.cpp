@@ -1,5 +1,7 @@
 #include "Sources/QXSceneObject.h"
 
+#include "Sources/QXAttributeManager.h"
+#include "Sources/QXBeObject.h"
 #include "Sources/QXClassRegistry.h"
 #include "Sources/QXEngineContext.h"
 #include "behavior/QXScene.h"
@@ -78,6 +80,16 @@ void QXSceneObject::RemoveFromAllScenes()
         if (QXScene* scene = GetScene(i))
             scene->RemoveObjectEntry(this);
     }
+}
+
+void QXSceneObject::MarkInScene(QXScene* scene)
+{
+    const auto index = static_cast<std::uint32_t>(scene->GetSceneIndex());
+    if (scenes.TestBit(index))
+        return;
+    scenes.SetBit(index);
+    if (QXObjectDerivesFrom(this, QXClassIds::BeObject))
+        GetContext()->GetAttributeManager()->NoteObjectInScene(static_cast<QXBeObject*>(this), scene);
 }
 
 bool QXSceneObject::UnmarkInScene(QXScene* scene)

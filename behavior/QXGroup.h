@@ -38,8 +38,10 @@ public:
 private:
     /// Whether the object is this group or, at any depth, a group that holds it.
     bool HoldsThisGroup(const QXObject* object) const;
-    void DropRings();
+    /// Adds the loaded members that may be members.
+    void CheckMembers();
 
-    JxArray<QXBeObject*> members;
+    JxArray<QXBeObject*> members;       ///< never in a ring
+    JxArray<QXBeObject*> loadedMembers; ///< as a chunk named them, until CheckMembers
     int groupIndex = 0;
 };

@@ -44,6 +44,9 @@ public:
     void ForgetScene(const QXScene* scene);
 
 private:
+    void SaveManagers(QXChunk& chunk, std::uint32_t flags) const;
+    void LoadManagers(QXChunk& chunk);
+
     JxArray<QXScene*> scenes;
     JxArray<QXRenderContext*> renderContexts;
     QXObjectId currentScene = 0;

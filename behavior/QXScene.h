@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Sources/QXBeObject.h"
+#include "Sources/QXChunk.h"
 #include "mathlib/JxArray.h"
 #include "mathlib/JxHashMap.h"
 
@@ -34,7 +35,7 @@ struct QXSceneEntry
     void Init(const QXObject* object);
     void Reset();
     /// Reads the entry form of chunks older than object version 1.
-    void ReadFromChunk(QXChunk& chunk, QXEngineContext* context);
+    void ReadFromChunk(QXChunk& chunk);
 
     QXObjectId objectId = 0;
     std::shared_ptr<QXChunk>
@@ -112,8 +113,10 @@ public:
 private:
     void ActivateBeObject(QXBeObject* object, bool activate, bool reset);
     void ActivateBehavior(QXBehavior* behavior, bool activate, bool reset);
-    void LoadEntries(QXChunk& chunk, QXSceneFile* file);
-    void LoadOldLayout(QXChunk& chunk, QXSceneFile* file);
+    void LoadEntries(QXChunk& chunk);
+    void LoadOldEntries(QXChunk& chunk);
+    void LoadEnvironment(QXChunk& chunk, QXSceneFile* file);
+    void FileEntry(QXSceneEntry&& entry);
     void DropMissingEntries();
     bool IsCurrentScene() const;
 
