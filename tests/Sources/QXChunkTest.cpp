@@ -256,3 +256,187 @@ TEST(QXChunk, FillsWhatBlocksLack)
     EXPECT_EQ(block->FetchInt(), 77);
     EXPECT_FALSE(block->IsDamaged());
 }
+
+TEST(QXChunk, ReadsAllFormats)
+{
+    constexpr std::uint32_t markedId[] = {0xE32BC4C9, 0x134212E3, 0xFCBAE9DC};
+    struct Format
+    {
+        int version;
+        Words stored;
+        bool canBeStored;
+    };
+    const Format formats[] = {
+        {7,
+         {0x05070000, 17, 9, 0, 2, 4,  5, 0, 9,          1, 0x70000, 1, 0,
+          1,          0,  0, 6, 0, 77, 3, 0, 0xFFFFFFFF, 2, 1,       6},
+         true},
+        {5,
+         {0x50000, 1,       17, 0, 3, 1, 0, 9, 0, 2,  4, 5,          0, 9,
+          1,       0x50000, 1,  0, 1, 0, 0, 6, 0, 77, 0, 0xFFFFFFFF, 2, 6},
+         true},
+        {4,
+         {0x40000, 1,       16, 0, 3, 1, 9, 0, 2,  4, 5,          0, 8,
+          1,       0x40000, 1,  0, 1, 0, 6, 0, 77, 0, 0xFFFFFFFF, 2, 6},
+         false},
+        {3,
+         {0x30000,     1,           23,          0,          0,          0,          markedId[0], markedId[1],
+          markedId[2], 9,           0,           0xE192BD47, 0x13246628, 0x13EAB3CE, 0x7891AEFC,  0x13984562,
+          2,           4,           5,           0,          8,          1,          4,           0,
+          markedId[0], markedId[1], markedId[2], 6,          77},
+         false},
+    };
+    for (const Format& format : formats) {
+        SCOPED_TRACE(format.version);
+        const auto chunk = QXNewChunk(0);
+        ASSERT_TRUE(chunk->LoadSerialized(format.stored.data(), 4 * format.stored.size()));
+        EXPECT_EQ(chunk->FormatVersion(), format.version);
+        for (const bool skipNested : {false, true}) {
+            chunk->BeginReading();
+            EXPECT_EQ(chunk->FetchObjectId(), 9);
+            EXPECT_EQ(chunk->FetchObjectId(), 0);
+            const JxArray<QXObjectId>& ids = chunk->FetchIdArray();
+            ASSERT_EQ(ids.Count(), 2);
+            EXPECT_EQ(ids[0], 4);
+            EXPECT_EQ(ids[1], 5);
+            QXObjectIdList list;
+            list.Append(3);
+            chunk->FetchObjectIdList(&list);
+            EXPECT_TRUE(list.IsEmpty());
+            const std::unique_ptr<QXChunk> nested = chunk->FetchNestedChunk(skipNested);
+            ASSERT_EQ(nested == nullptr, skipNested);
+            if (!skipNested) {
+                EXPECT_EQ(nested->OwnerClass(), 1);
+                EXPECT_EQ(nested->FetchObjectId(), 6);
+            }
+            EXPECT_EQ(chunk->FetchInt(), 77);
+            EXPECT_EQ(chunk->WordsLeft(), 0);
+            EXPECT_FALSE(chunk->IsDamaged());
+        }
+
+        // Data that mean the same today are stored as today, all others not at all.
+        const Words again = WordsOf(*chunk);
+        EXPECT_EQ(again.empty() ? 0 : again[0] >> 16, format.canBeStored ? 0x0507 : 0);
+
+        // Every word counts.
+        EXPECT_FALSE(chunk->LoadSerialized(format.stored.data(), 4 * format.stored.size() - 4));
+        EXPECT_EQ(chunk->WordsLeft(), 0);
+    }
+}
+
+TEST(QXChunk, LoadsLaterFormatsAsEmpty)
+{
+    const Words later = {0x0F080000, 100};
+    const auto chunk = QXNewChunk(0);
+    EXPECT_TRUE(chunk->LoadSerialized(later.data(), 8));
+    EXPECT_EQ(chunk->PayloadSize(), 0);
+    EXPECT_EQ(WordsOf(*chunk).size(), 2);
+}
+
+TEST(QXChunk, BorrowsWordsUntilTheyChange)
+{
+    Words stored = WordsOf(*ChunkWithEveryKindOfItem());
+    const Words original = stored;
+    const auto chunk = QXNewChunk(0);
+    ASSERT_TRUE(chunk->LoadSerialized(stored.data(), 4 * stored.size(), true));
+    EXPECT_EQ(chunk->Words(), &stored[1]);
+    const std::unique_ptr<QXChunk> copy = QXCopyChunk(*chunk);
+    EXPECT_NE(copy->Words(), chunk->Words());
+    EXPECT_EQ(WordsOf(*copy), original);
+
+    constexpr std::int32_t table[] = {8, 9, 10, 11};
+    EXPECT_EQ(chunk->TranslateManagerInts(Manager, table, 4), 3);
+    EXPECT_EQ(stored, original);
+    EXPECT_NE(WordsOf(*chunk), original);
+}
+
+TEST(QXChunk, TranslatesValuesOfOneManagerInAllNestedChunks)
+{
+    const QXGuid other(0xA, 0xC);
+    const auto write = [&](QXChunk& chunk) {
+        chunk.BeginWriting();
+        chunk.PutManagerInt(Manager, 1);
+        chunk.PutManagerInt(other, 1);
+        chunk.BeginManagerIntRun(Manager, 3);
+        chunk.PutInt(0);
+        chunk.PutInt(2); // outside the table
+        chunk.PutInt(-1);
+    };
+    const auto inner = QXNewChunk(1);
+    write(*inner);
+    const auto middle = QXNewChunk(1);
+    middle->BeginWriting();
+    middle->BeginNestedChunkRun(2);
+    middle->PutRunNestedChunk(nullptr);
+    middle->PutRunNestedChunk(inner.get());
+    const auto chunk = QXNewChunk(1);
+    write(*chunk);
+    chunk->PutNestedChunk(middle.get());
+
+    constexpr std::int32_t table[] = {70, 71};
+    EXPECT_EQ(chunk->TranslateManagerInts(Manager, table, 2), 8);
+    EXPECT_EQ(chunk->TranslateManagerInts(QXGuid(0xB, 0xA), table, 2), 0);
+    const auto check = [&](QXChunk& read) {
+        for (const int expected : {0xA, 0xB, 71, 0xA, 0xC, 1, 3, 0xA, 0xB, 70, 2, -1})
+            EXPECT_EQ(read.FetchInt(), expected);
+    };
+    chunk->BeginReading();
+    check(*chunk);
+    const std::unique_ptr<QXChunk> loaded = chunk->FetchNestedChunk();
+    ASSERT_NE(loaded, nullptr);
+    EXPECT_EQ(loaded->FetchCount(), 2);
+    EXPECT_EQ(loaded->FetchNestedChunk(), nullptr);
+    check(*loaded->FetchNestedChunk());
+}
+
+TEST(QXChunk, KeepsWhatItAbsorbedFromFinishedChunks)
+{
+    for (const bool isEmpty : {true, false}) {
+        SCOPED_TRACE(isEmpty);
+        auto base = ChunkWithEveryKindOfItem();
+        base->Finish();
+        const auto chunk = QXNewChunk(30);
+        chunk->BeginWriting();
+        if (!isEmpty)
+            chunk->BeginSection(1);
+        chunk->AbsorbChunk(std::move(base));
+        chunk->BeginSection(2);
+        chunk->AbsorbChunk(QXNewChunk(1)); // nothing to take over
+        chunk->BeginSection(3);
+        EXPECT_TRUE(chunk->FindSection(0x11));
+        EXPECT_EQ(chunk->FetchObjectId(), 9);
+        EXPECT_TRUE(chunk->FindSection(2));
+        EXPECT_TRUE(chunk->FindSection(3));
+        EXPECT_EQ(WordsOf(*chunk)[0], 0x17071E00);
+    }
+}
+
+TEST(QXChunk, HoldsNoOldMemory)
+{
+    const auto chunk = QXNewChunk(1);
+    chunk->BeginWriting();
+    std::uint32_t* const words = chunk->ReserveWords(100);
+    words[0] = 5;
+    chunk->SkipWords(2);
+    chunk->SyncSize();
+    chunk->SkipWords(300);
+    chunk->PutInt(6);
+    Words expected(305);
+    expected[0] = 0x10070100;
+    expected[1] = 303;
+    expected[2] = 5;
+    expected[304] = 6;
+    EXPECT_EQ(WordsOf(*chunk), expected);
+}
+
+TEST(QXChunk, RefersToObjectsByTheirPlaceInItsFile)
+{
+    QXSceneFile file(nullptr);
+    const auto chunk = QXNewChunk(1, &file);
+    chunk->BeginWriting();
+    chunk->PutObjectId(9);
+    chunk->BeginIdRun(1);
+    chunk->PutRunObjectId(9);
+    EXPECT_EQ(WordsOf(*chunk), (Words{0x18070100, 3, 0xFFFFFFFF, 1, 0xFFFFFFFF}));
+    EXPECT_EQ(chunk->FetchObjectId(), 0);
+}
