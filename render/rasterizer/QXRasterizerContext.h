@@ -427,8 +427,13 @@ private:
 
     /// Null for a kind or an index without a place. Allocating an index may move it.
     ObjectPtr* SlotAt(int index, std::uint32_t kind);
+    /// Null as well for a descriptor whose object doesn't exist.
     template <class Desc>
-    Desc* ExistingAt(int index, std::uint32_t kind) const;
+    Desc* ExistingAt(int index, std::uint32_t kind) const
+    {
+        QXRasterizerObjectDesc* const desc = FindObject(index, kind);
+        return desc && (desc->flags & QXRasterizerObjectFlags::Exists) ? static_cast<Desc*>(desc) : nullptr;
+    }
     std::unique_lock<JxLock> LockObjects() const;
 
     /// Destroys the descriptor, some frames later when its memory may still be read.

@@ -31,7 +31,7 @@ float TextureBytes(const QXTextureDesc& texture)
     const bool compressed = format.format >= JxPixelFormats::Dxt1 && format.format <= JxPixelFormats::Dxt5;
     std::int64_t level = std::int64_t{format.bytesPerLine} * (compressed ? 1 : format.height);
     std::int64_t bytes = level;
-    if (texture.mipLevelCount > 0)
+    if (texture.mipLevelCount != 0)
         while ((level /= 4) > 0)
             bytes += level;
     return static_cast<float>(bytes);
@@ -50,13 +50,6 @@ QXRasterizerObjectDesc* QXRasterizerContext::FindObject(int index, std::uint32_t
 {
     const ObjectPtr* const slot = const_cast<QXRasterizerContext*>(this)->SlotAt(index, kind);
     return slot ? slot->get() : nullptr;
-}
-
-template <class Desc>
-Desc* QXRasterizerContext::ExistingAt(int index, std::uint32_t kind) const
-{
-    QXRasterizerObjectDesc* const desc = FindObject(index, kind);
-    return desc && (desc->flags & Flags::Exists) ? static_cast<Desc*>(desc) : nullptr;
 }
 
 QXTextureDesc* QXRasterizerContext::TextureDescAt(int index) const

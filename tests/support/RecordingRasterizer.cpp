@@ -142,9 +142,9 @@ public:
 
     bool MakeObject(int index, std::uint32_t kind, QXRasterizerObjectDesc* wanted) override
     {
-        if (!Record("MakeObject"))
+        if (!Record(kind == QXRasterizerObjectKind::Texture ? "MakeTexture" : "MakeObject") || !wanted)
             return false;
-        if (kind != QXRasterizerObjectKind::Texture || !wanted)
+        if (kind != QXRasterizerObjectKind::Texture)
             return QXRasterizerContext::MakeObject(index, kind, wanted);
         auto texture = std::make_unique<QXTextureDesc>(static_cast<const QXTextureDesc&>(*wanted));
         texture->flags |= QXRasterizerObjectFlags::Exists;
