@@ -149,7 +149,7 @@ struct PatchEdge
     int firstVector = 0;
     int secondVector = 0;
     int secondVertex = 0;
-    std::vector<int> patches; ///< those that use the edge
+    std::vector<int> patches{}; ///< those that use the edge
 };
 
 using TexturePatch = std::array<int, 4>;
@@ -197,16 +197,16 @@ public:
 
 struct Knot
 {
-    Point3 point;
-    Point3 inVector;        ///< relative to the point
-    Point3 outVector;       ///< relative to the point
+    Point3 point{};
+    Point3 inVector{};      ///< relative to the point
+    Point3 outVector{};     ///< relative to the point
     bool automatic = false; ///< a smooth knot, whose vectors follow from its neighbours
     bool line = false;      ///< the segment that begins here is straight
 };
 
 struct Spline3D
 {
-    std::vector<Knot> knots;
+    std::vector<Knot> knots{};
     bool closed = false;
 
     int KnotCount() const { return static_cast<int>(knots.size()); }

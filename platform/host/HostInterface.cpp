@@ -1,5 +1,7 @@
 #include "platform/host/HostInterface.h"
 
+#include "platform/system/SystemWindow.h"
+
 Hold theHold;
 
 void Hold::SuperBegin()
@@ -38,6 +40,12 @@ void Interface::OpenScene(std::unique_ptr<Scene> newScene)
 {
     scene = newScene ? std::move(newScene) : std::make_unique<Scene>();
     cancelled = false;
+}
+
+void* Interface::MainWindow() const
+{
+    static SystemWindow window{.width = 1280, .height = 960};
+    return &window;
 }
 
 std::string Interface::Folder(int id) const

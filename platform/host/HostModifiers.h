@@ -81,7 +81,7 @@ private:
 struct ProgressiveTarget
 {
     float weight = 100; ///< the percentage at which the shape is reached
-    std::vector<Point3> points;
+    std::vector<Point3> points{};
 };
 
 /// Moves the points towards those of a target. With progressive targets the shape goes from the base to the
@@ -255,7 +255,7 @@ struct PhysiqueInfluence
 /// How one vertex is bound.
 struct PhysiqueBinding
 {
-    std::vector<PhysiqueInfluence> influences;
+    std::vector<PhysiqueInfluence> influences{};
     bool refusesRigid = false; ///< stays deformable whatever is asked
 };
 
