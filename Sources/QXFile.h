@@ -71,8 +71,24 @@ public:
     /// QXChunk::TranslateManagerInts on every chunk of the table.
     int TranslateManagerInts(const QXGuid& manager, const std::int32_t* table, int tableSize);
 
+    const JxArray<JxString>& GetIncludedFiles() const { return includedFiles; }
+    /// The managers whose data the file holds.
+    int GetManagerDataCount() const { return managerData.Count(); }
+    const QXGuid& GetManagerDataGuid(int index) const { return managerData[index].manager; }
+    /// Filled by the plug-in manager.
+    JxArray<QXPluginDependency>& GetPluginDependencies() { return pluginDependencies; }
+
 private:
+    struct ManagerData
+    {
+        QXGuid manager;
+        std::unique_ptr<QXChunk> chunk;
+    };
+
     QXEngineContext* context;
+    JxArray<ManagerData> managerData;
+    JxArray<QXPluginDependency> pluginDependencies;
+    JxArray<JxString> includedFiles;
     std::vector<QXSceneFileObject> entries;
     JxHashMap<QXObjectId, int> indexById;
     std::uint32_t saveFlags = 0;

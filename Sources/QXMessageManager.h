@@ -73,7 +73,9 @@ private:
 
     void RecycleMessage(QXMessage* message);
     void Receive(QXBeObject* object, QXMessage* message);
-    void WakeWaiting(QXMessage* message, const QXObject* target);
+    bool IsWaitMet(const Wait& wait, const QXMessage* message, QXObject* target) const;
+    void WakeWaiting(QXMessage* message, QXObject* target);
+    void RegisterStandardTypes();
     void ReleaseReceived();
 
     JxArray<JxString> typeNames;

@@ -49,7 +49,7 @@ public:
     bool FileExists(const char* name) const;
     bool FileUrlExists(const char* name) const;
     void EncodeUrl(JxString& name) const;
-    void DecodeUrl(char* name) const;
+    void DecodeUrl(JxString& name) const;
     int CheckUrl(const char* url) const;
 
 private:

@@ -6,7 +6,6 @@
 
 #include <memory>
 
-class JxSharedLibrary;
 class QXBitmapReader;
 class QXDataReader;
 class QXMovieReader;
@@ -100,11 +99,14 @@ private:
     void InitPluginForContext(QXPluginRecord& record, QXEngineContext* context);
     void ExitPluginForContext(QXPluginRecord& record, QXEngineContext* context);
     void RegisterReaderOptions(QXPluginRecord& record, QXEngineContext* context);
+    template <typename Matches>
+    QXPluginRecord* FindRecord(int category, Matches matches) const;
+    QXDataReader* FindReader(const char* extension, const QXGuid* guid, int category) const;
+    void MarkMediaReaders(QXSceneFile& file);
     void Clear();
 
-    JxArray<Category*> categories;
-    JxArray<PluginFile*> files;
-    JxArray<JxSharedLibrary*> libraries;
+    JxArray<std::unique_ptr<Category>> categories;
+    JxArray<std::unique_ptr<PluginFile>> files;
     QXPluginRecord* currentPlugin = nullptr;
 };
 

@@ -31,9 +31,9 @@ void JxJoinDirectoryAndFile(JxString& destination, const char* directory, const 
     destination.Swap(joined);
 }
 
-bool JxMakeDirectory(const char* path)
+bool JxMakeDirectory(const char* path, bool isPrivate)
 {
-    return path && SystemMakeFolder(path);
+    return path && SystemMakeFolder(path, isPrivate);
 }
 
 // Where the names of folders begin: behind "X:" and the separators that stand for the root.

@@ -8,8 +8,8 @@ char* JxCurrentDirectory(char* buffer);
 /// Puts a separator between the two unless the folder is empty or ends with one.
 void JxJoinDirectoryAndFile(JxString& destination, const char* directory, const char* fileName);
 
-/// True when the folder was made; its parent must exist.
-bool JxMakeDirectory(const char* path);
+/// True when the folder was made; its parent must exist. A private one is open to this user alone.
+bool JxMakeDirectory(const char* path, bool isPrivate = false);
 
 /// Makes every missing folder in front of the path's last separator. What follows is taken as a file's name.
 bool JxCreatePathDirectories(const char* path);

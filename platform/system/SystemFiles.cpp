@@ -34,10 +34,11 @@ std::uint32_t SystemFileMode(const char* name)
     return stat(SystemPath(name).c_str(), &status) == 0 ? status.st_mode : 0;
 }
 
-bool SystemMakeFolder(const char* name)
+bool SystemMakeFolder(const char* name, bool isPrivate)
 {
     constexpr mode_t everyAccess = 0777; // narrowed by the user's mask
-    return mkdir(SystemPath(name).c_str(), everyAccess) == 0;
+    constexpr mode_t ownAccess = 0700;
+    return mkdir(SystemPath(name).c_str(), isPrivate ? ownAccess : everyAccess) == 0;
 }
 
 bool SystemDeleteTree(const char* name)

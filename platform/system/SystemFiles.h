@@ -14,8 +14,8 @@ std::FILE* SystemOpenFile(const char* name, const char* mode);
 /// Mode bits of an existing file or folder, 0 when there is none of that name.
 std::uint32_t SystemFileMode(const char* name);
 
-/// Makes one folder; its parent must exist.
-bool SystemMakeFolder(const char* name);
+/// Makes one folder; its parent must exist. A private one is open to this user alone.
+bool SystemMakeFolder(const char* name, bool isPrivate = false);
 
 /// Deletes a file or a folder with all it holds. Links are deleted, not followed. The root and the empty name
 /// are refused.
