@@ -3,6 +3,9 @@
 #include "Sources/QXBeObject.h"
 #include "Sources/QXClassDefinition.h"
 #include "Sources/QXSceneObject.h"
+#include "behavior/QXBehavior.h"
+#include "behavior/QXBehaviorIO.h"
+#include "behavior/QXBehaviorLink.h"
 #include "behavior/QXGroup.h"
 #include "behavior/QXLevel.h"
 #include "behavior/QXScene.h"
@@ -65,11 +68,15 @@ constexpr QXClassDefinition CoreClasses[] = {
      .id = Ids::BehaviorLink,
      .parent = Ids::Object,
      .typeName = "Behavior Link",
+     .create = Create<QXBehaviorLink>,
+     .release = Release<QXBehaviorLink>,
      .flags = NeverReuse},
     {.name = "QXBehaviorIO",
      .id = Ids::BehaviorIO,
      .parent = Ids::Object,
      .typeName = "Behavior IO",
+     .create = Create<QXBehaviorIO>,
+     .release = Release<QXBehaviorIO>,
      .flags = NeverReuse},
     {.name = "QXSceneObject",
      .id = Ids::SceneObject,
@@ -121,6 +128,8 @@ constexpr QXClassDefinition CoreClasses[] = {
      .parent = Ids::SceneObject,
      .typeName = "Behavior",
      .parameterGuid = {0x286B19DB, 0x21185D4F},
+     .create = Create<QXBehavior>,
+     .release = Release<QXBehavior>,
      .flags = NeverReuse},
     {.name = "QXScene",
      .id = Ids::Scene,

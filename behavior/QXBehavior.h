@@ -99,8 +99,8 @@ public:
     ~QXBehavior() override;
 
     QXClassId ClassId() const override;
-    void PrepareSave(QXSceneFile* file, std::uint32_t flags) override;
-    std::unique_ptr<QXChunk> SaveState(QXSceneFile* file, std::uint32_t flags) override;
+    void PrepareSave(QXSceneFile* file, std::uint32_t saveFlags) override;
+    std::unique_ptr<QXChunk> SaveState(QXSceneFile* file, std::uint32_t saveFlags) override;
     QXResult LoadState(QXChunk* chunk, QXSceneFile* file) override;
     void AfterLoad() override;
     void BeforeDestroy() override;
@@ -195,6 +195,18 @@ public:
     QXChunk* GetExtraChunk() const { return extraChunk.get(); }
 
 private:
+    void SaveToFile(QXChunk& chunk, const QXSceneFile& file) const;
+    void SaveNestedStates(QXChunk& chunk, std::uint32_t saveFlags) const;
+    void LoadFromFile(QXChunk& chunk);
+    void LoadOldLayout(QXChunk& chunk);
+    void LoadOldestLayout(QXChunk& chunk);
+    void LoadSeparateLists(QXChunk& chunk);
+    void LoadNestedStates(QXChunk& chunk);
+    void TakePrototype(const QXGuid& prototype, std::uint32_t blockVersion);
+    void RelinkGraph();
+    /// Whether the other is this behaviour or one that it stands in.
+    bool IsPartOf(const QXBehavior* other) const;
+
     QXObjectId owner = 0;
     QXObjectId parent = 0;
     JxCompactArray<QXBehaviorIO*> inputs;
