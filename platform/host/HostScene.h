@@ -75,7 +75,7 @@ struct AtmosphericEffect
     float nearPercent = 0; ///< 0 to 1, at the camera's near environment range
     float farPercent = 1;  ///< 0 to 1, at its far one
     bool fogsBackground = true;
-    ParameterBlock parameters; ///< the effect's block 0
+    ParameterBlock parameters{}; ///< the effect's block 0
 };
 
 /// Light and air of the whole scene, at time 0.

@@ -10,5 +10,5 @@
 HOST_API std::vector<std::string> SampleSceneNames();
 
 /// A scene written in code; null for an unknown name. The images of its materials are written into the
-/// folder, which is made when it is missing.
+/// folder, which is made when it is missing and becomes one of the host's map folders.
 HOST_API std::unique_ptr<Scene> MakeSampleScene(const std::string& name, const std::string& mapFolder);
