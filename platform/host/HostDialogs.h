@@ -34,26 +34,26 @@ struct DialogControl
 {
     int id = 0;
     ControlKind kind = ControlKind::Label;
-    std::string text; ///< the caption, or what an edit box holds
+    std::string text{}; ///< the caption, or what an edit box holds
     bool enabled = true;
     bool visible = true;
     bool checked = false;
     int group = 0; ///< checking a radio button clears the others of its group
-    std::vector<std::string> items;
+    std::vector<std::string> items{};
     int selection = -1; ///< index into the items, -1: none
-    std::string toolTip;
+    std::string toolTip{};
 };
 
 /// What a dialog is made from, as it stands in the plug-in's resources.
 struct DialogTemplate
 {
     int id = 0;
-    std::string caption;
+    std::string caption{};
     int width = 0;  ///< dialog units
     int height = 0; ///< dialog units
-    std::string font;
+    std::string font{};
     int fontSize = 8;
-    std::vector<DialogControl> controls;
+    std::vector<DialogControl> controls{};
 };
 
 enum class DialogEvent
@@ -93,7 +93,7 @@ public:
 
 private:
     friend class Dialog;
-    void ShowValue();
+    friend HOST_API ISpinnerControl* GetISpinner(Dialog&, int);
 
     Dialog* dialog = nullptr;
     int edit = 0;
@@ -149,7 +149,7 @@ private:
     friend HOST_API void ReleaseISpinner(ISpinnerControl*&);
 
     Dialog(const DialogTemplate& source, DialogProcedure procedure, void* parameter);
-    DialogControl* Usable(int id, ControlKind kind);
+    DialogControl* Usable(int id);
     bool Send(DialogEvent event, int control);
 
     const DialogTemplate& source;

@@ -59,7 +59,8 @@ struct RenderVertex
 
 class Mesh;
 
-/// Normals given for single corners of faces. Build completes them for all other corners.
+/// Normals given for single corners of faces. Build, after the mesh's BuildNormals, completes them for all
+/// others.
 class HOST_API MeshNormalSpec
 {
 public:
@@ -108,6 +109,9 @@ public:
     Point3 FaceNormal(int face) const;
 
 private:
+    friend class MeshNormalSpec;
+    Point3 SmoothNormal(int face, int corner) const;
+
     std::map<int, MapChannel> maps;
     std::map<int, std::vector<float>> vertexData;
     std::vector<RenderNormal> renderNormals;
@@ -120,8 +124,10 @@ public:
     TriObject();
     explicit TriObject(Mesh mesh);
     std::unique_ptr<HostObject> Clone(const Node* from, Node* to) const override;
+    std::unique_ptr<HostObject> MakeEditable(TimeValue t) const override;
     bool TakeContent(const HostObject& other) override;
     void MovePoints(const PointMover& move) override;
+    void DropContent() override { mesh = {}; }
 
     Mesh mesh;
 };
@@ -143,7 +149,7 @@ struct PatchEdge
     int firstVector = 0;
     int secondVector = 0;
     int secondVertex = 0;
-    std::vector<int> patches; ///< those that use the edge
+    std::vector<int> patches{}; ///< those that use the edge
 };
 
 using TexturePatch = std::array<int, 4>;
@@ -180,25 +186,27 @@ public:
     PatchObject();
     explicit PatchObject(PatchMesh patchMesh);
     std::unique_ptr<HostObject> Clone(const Node* from, Node* to) const override;
+    std::unique_ptr<HostObject> MakeEditable(TimeValue t) const override;
     bool TakeContent(const HostObject& other) override;
     /// The vertices, then the vectors.
     void MovePoints(const PointMover& move) override;
+    void DropContent() override { patchMesh = {}; }
 
     PatchMesh patchMesh;
 };
 
 struct Knot
 {
-    Point3 point;
-    Point3 inVector;        ///< relative to the point
-    Point3 outVector;       ///< relative to the point
+    Point3 point{};
+    Point3 inVector{};      ///< relative to the point
+    Point3 outVector{};     ///< relative to the point
     bool automatic = false; ///< a smooth knot, whose vectors follow from its neighbours
     bool line = false;      ///< the segment that begins here is straight
 };
 
 struct Spline3D
 {
-    std::vector<Knot> knots;
+    std::vector<Knot> knots{};
     bool closed = false;
 
     int KnotCount() const { return static_cast<int>(knots.size()); }
@@ -217,8 +225,10 @@ public:
     SplineShapeObject();
     explicit SplineShapeObject(BezierShape shape);
     std::unique_ptr<HostObject> Clone(const Node* from, Node* to) const override;
+    std::unique_ptr<HostObject> MakeEditable(TimeValue t) const override;
     bool TakeContent(const HostObject& other) override;
     void MovePoints(const PointMover& move) override;
+    void DropContent() override { shape = {}; }
 
     BezierShape shape;
 };

@@ -51,8 +51,8 @@ public:
         PluginConfigFolder = 9,
     };
 
-    /// The host's window, null while it has none on a screen.
-    void* MainWindow() const { return nullptr; }
+    /// The host's window, a SystemWindow.
+    void* MainWindow() const;
     /// Without a separator at its end; empty for a folder that the host doesn't have.
     std::string Folder(int id) const;
 

@@ -154,7 +154,7 @@ enum class Shading
 struct MaterialShader
 {
     bool selfIlluminationColorOn = false;
-    Color selfIlluminationColor;
+    Color selfIlluminationColor{};
 };
 
 /// An effect that a material shows in the viewports instead of its own look.

@@ -102,7 +102,7 @@ HOST_API Quat Slerp(const Quat& a, const Quat& b, float u);
 struct ScaleValue
 {
     Point3 factors{1, 1, 1};
-    Quat orientation;
+    Quat orientation{};
     friend bool operator==(const ScaleValue&, const ScaleValue&) = default;
 };
 

@@ -42,7 +42,10 @@ public:
     // For evaluation.
     virtual void Modify(HostObject& object, TimeValue t) const = 0;
     virtual Interval ValidityAt(TimeValue t) const = 0;
+    /// A copy that knows about the second node what this modifier knows about the first.
     virtual std::unique_ptr<Modifier> Clone(const Node* from, Node* to) const = 0;
+    /// Frees what is large, for modifiers that are out of use but keep their address.
+    virtual void DropContent() {}
     /// Counts the noticed changes.
     unsigned Revision() const { return revision; }
 
@@ -78,7 +81,7 @@ private:
 struct ProgressiveTarget
 {
     float weight = 100; ///< the percentage at which the shape is reached
-    std::vector<Point3> points;
+    std::vector<Point3> points{};
 };
 
 /// Moves the points towards those of a target. With progressive targets the shape goes from the base to the
@@ -115,6 +118,7 @@ public:
     void Modify(HostObject& object, TimeValue t) const override;
     Interval ValidityAt(TimeValue t) const override;
     std::unique_ptr<Modifier> Clone(const Node* from, Node* to) const override;
+    void DropContent() override { channels.clear(); }
 
 private:
     struct Slot
@@ -169,20 +173,20 @@ public:
 
     /// Binds a node's vertices to the bones as they all stand at time 0. The first node is the one whose
     /// place counts when the modifier works.
-    void Bind(Node* node, std::vector<std::vector<BoneInfluence>> vertices);
+    void Bind(const Node* node, std::vector<std::vector<BoneInfluence>> vertices);
 
     BaseInterface* GetInterface(Interface_ID id) override;
     void Modify(HostObject& object, TimeValue t) const override;
     Interval ValidityAt(TimeValue t) const override;
     std::unique_ptr<Modifier> Clone(const Node* from, Node* to) const override;
+    void DropContent() override { bindings.clear(); }
 
     std::vector<Node*> bones;
 
 private:
     struct Binding
     {
-        Node* node = nullptr;
-        Matrix3 initialMatrix;
+        const Node* node = nullptr;
         SkinContext context;
     };
 
@@ -251,7 +255,7 @@ struct PhysiqueInfluence
 /// How one vertex is bound.
 struct PhysiqueBinding
 {
-    std::vector<PhysiqueInfluence> influences;
+    std::vector<PhysiqueInfluence> influences{};
     bool refusesRigid = false; ///< stays deformable whatever is asked
 };
 
@@ -263,7 +267,7 @@ public:
     ~Physique() override;
 
     /// Binds a node's vertices to other nodes as they all stand at time 0.
-    void Bind(Node* node, std::vector<PhysiqueBinding> vertices);
+    void Bind(const Node* node, std::vector<PhysiqueBinding> vertices);
     /// Interfaces, contexts and vertices that were taken and not given back.
     int OpenHandles() const;
 
@@ -272,11 +276,12 @@ public:
     void Modify(HostObject& object, TimeValue t) const override;
     Interval ValidityAt(TimeValue t) const override;
     std::unique_ptr<Modifier> Clone(const Node* from, Node* to) const override;
+    void DropContent() override { vertices.clear(); }
 
 private:
     class Export;
 
-    Node* node = nullptr;
+    const Node* node = nullptr;
     std::vector<PhysiqueBinding> vertices;
     std::unique_ptr<Export> exporter;
 };

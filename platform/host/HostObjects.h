@@ -46,11 +46,17 @@ public:
     /// other.
     virtual std::unique_ptr<HostObject> Clone(const Node* from, Node* to) const = 0;
 
-    // For modifiers: the object's form that has points, the taking over of another one's content, and the
-    // points.
-    virtual std::unique_ptr<HostObject> MakeEditable(TimeValue) const { return Clone(nullptr, nullptr); }
+    // For evaluation.
+
+    /// A new object of the kind that modifiers work on; null for an object without points.
+    virtual std::unique_ptr<HostObject> MakeEditable(TimeValue) const { return nullptr; }
+    /// Becomes a copy of the other object. False when that is of another kind.
     virtual bool TakeContent(const HostObject&) { return false; }
     virtual void MovePoints(const PointMover&) {}
+    /// Changes whenever a modifier noticed a change.
+    virtual unsigned Revision() const { return 0; }
+    /// Frees what is large, for objects that are out of use but keep their address.
+    virtual void DropContent() {}
 
     /// Of an object that doesn't change by itself.
     Interval validity = Interval::Forever();
@@ -77,12 +83,18 @@ public:
     /// The state that modifier i leaves: all below it and the modifier itself have worked.
     ObjectState EvaluateUpTo(TimeValue t, int i);
     std::unique_ptr<HostObject> Clone(const Node* from, Node* to) const override;
+    unsigned Revision() const override;
+    void DropContent() override;
 
 private:
     struct Result;
 
+    ObjectState Work(Result& result, TimeValue t, int first) const;
+
     HostObject* below;
     std::vector<Modifier*> modifiers;
+    /// What a clone has for itself; all else belongs to the scene.
+    std::vector<std::unique_ptr<ReferenceMaker>> owned;
     std::unique_ptr<Result> whole;
     std::unique_ptr<Result> partial;
 };
