@@ -222,7 +222,7 @@ private:
 
     void CopyFrom(const JxArray& other)
     {
-        std::copy(other.begin(), other.end(), begin());
+        std::copy_n(other.begin(), other.count, begin());
         SetCount(other.count);
     }
 
