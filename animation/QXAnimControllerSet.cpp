@@ -5,6 +5,7 @@
 #include "animation/QXTCBControllers.h"
 #include "animation/RQXMorphController.h"
 
+#include <algorithm>
 #include <limits>
 
 static std::unique_ptr<QXAnimController> MakeController(std::uint32_t type)

@@ -236,11 +236,23 @@ TEST(QXTCBControllers, FloatsFollowTensionContinuityBiasAndEase)
         EXPECT_NEAR(value, expected, 2e-5f) << time;
     }
 
-    // A changed key changes the curve on the far side of its neighbour as well.
+    // A changed key changes the curve on the far side of its neighbour.
     const QXTCBFloatKey raised(30, 9);
     controller.InsertKey(&raised);
     controller.SampleAt(14, &value);
     EXPECT_GT(std::abs(value - -1.776858f), 0.01f);
+}
+
+TEST(QXTCBControllers, TwoKeysSufficeForACurve)
+{
+    QXTCBFloatController controller;
+    QXTCBFloatKey first(0, 0), last(1, 1);
+    first.tension = 0.5f;
+    controller.InsertKey(&first);
+    controller.InsertKey(&last);
+    float value = 0.0f;
+    controller.SampleAt(0.25f, &value);
+    EXPECT_NEAR(value, 0.1796875f, 1e-6f);
 }
 
 TEST(QXTCBControllers, RotationsTakeTheShortWayBetweenKeysOfEitherSign)
@@ -310,5 +322,19 @@ TEST(QXBezierControllers, FloatsFollowEveryTangentMode)
         float value = 0.0f;
         controller.SampleAt(time, &value);
         EXPECT_NEAR(value, expected, 2e-5f) << time;
+    }
+}
+
+TEST(QXBezierControllers, ASingleKeyHasNoTangents)
+{
+    for (const std::uint16_t mode : {QXTangentMode::Smooth, QXTangentMode::Linear, QXTangentMode::Fast}) {
+        QXBezierFloatController controller;
+        QXBezierFloatKey key(3, 5);
+        key.inMode = key.outMode = mode;
+        key.inTangent = key.outTangent = 7.0f;
+        controller.InsertKey(&key);
+        controller.UpdateAllTangents();
+        EXPECT_EQ(controller.FetchKey(0)->inTangent, 0.0f);
+        EXPECT_EQ(controller.FetchKey(0)->outTangent, 0.0f);
     }
 }
