@@ -210,21 +210,29 @@ private:
 
 } // namespace
 
-Value* RunScript(const std::string& line)
+ScriptCall ReadScript(const std::string& line)
 {
     ScriptReader reader(line);
     if (reader.AtEnd())
-        return &ok;
-    std::string name = reader.Word();
-    const Primitive* command = FindScriptCommand(name.c_str());
-    if (!command)
-        throw ScriptError("Unknown command: " + name);
-
-    std::vector<Value> arguments;
+        throw ScriptError("Syntax error: no command");
+    ScriptCall call{reader.Word()};
     while (!reader.AtEnd())
-        arguments.push_back(reader.Argument());
+        call.arguments.push_back(reader.Argument());
+    return call;
+}
+
+Value* RunScript(ScriptCall call)
+{
+    const Primitive* command = FindScriptCommand(call.command.c_str());
+    if (!command)
+        throw ScriptError("Unknown command: " + call.command);
     std::vector<Value*> addresses;
-    for (Value& argument : arguments)
+    for (Value& argument : call.arguments)
         addresses.push_back(&argument);
     return command->Call(addresses.data(), static_cast<int>(addresses.size()));
+}
+
+Value* RunScript(const std::string& line)
+{
+    return RunScript(ReadScript(line));
 }

@@ -95,7 +95,16 @@ struct ScriptThread
 HOST_API extern const int thread_locals_index;
 HOST_API ScriptThread& GetScriptThread(int index);
 
-/// Runs one command with its arguments, as in: export2zko "out/a.zko" false 1. Arguments are texts in quotes,
-/// numbers, true, false, on and off. Throws a ScriptError for an unknown command, for a line that can't be
-/// read, and when the command does.
+/// One command with its arguments, as in: export2zko "out/a.zko" false 1. Arguments are texts in quotes,
+/// numbers, true, false, on and off.
+struct ScriptCall
+{
+    std::string command;
+    std::vector<Value> arguments{};
+};
+
+/// Throws a ScriptError for a line that can't be read.
+HOST_API ScriptCall ReadScript(const std::string& line);
+/// Throws a ScriptError for an unknown command, and when the command does.
+HOST_API Value* RunScript(ScriptCall call);
 HOST_API Value* RunScript(const std::string& line);
