@@ -269,7 +269,9 @@ bool QXRasterizerContext::FlushObjects(std::uint32_t kinds)
     if (kinds & Kind::Texture) {
         if (targetTexture != 0)
             SetTargetTexture(0, 0, 0, 0, 0);
-        BindTexture(0, 0);
+        for (std::uint32_t stage = 0; stage < boundTextures.size(); ++stage)
+            if (stage == 0 || boundTextures[stage])
+                BindTexture(0, stage);
         boundTextures.fill(nullptr);
     }
     for (std::size_t i = 0; i < objects.size(); ++i)

@@ -271,6 +271,13 @@ TEST_F(QXRasterizerObjectsTest, TexturesInUseAreUnboundBeforeTheyGo)
     EXPECT_EQ(recorder.calls, (std::vector<std::string>{"SetTargetTexture", "BindTexture"}));
     EXPECT_EQ(context->GetTargetTexture(), 0);
     EXPECT_EQ(context->TextureDescAt(texture), nullptr);
+
+    const int other = MakeTexture(Kind::Texture, 16, 8);
+    context->BindTexture(other, 0);
+    context->BindTexture(other, 2);
+    context->FlushObjects(Kind::Texture);
+    context->DrawPrimitive(QXPrimitiveType::PointList, nullptr, 0, {});
+    EXPECT_EQ(recorder.draws.back().textures, (std::array<int, 8>{}));
 }
 
 TEST_F(QXRasterizerObjectsTest, SpritesShowTheirImageInTiles)
