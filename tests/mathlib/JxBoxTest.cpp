@@ -1,7 +1,6 @@
 #include "tests/mathlib/RandomMath.h"
 
 #include "mathlib/JxBox.h"
-#include "mathlib/JxFrustum.h"
 #include "mathlib/JxRect.h"
 #include "mathlib/JxScalar.h"
 #include "mathlib/JxTransform.h"
@@ -150,77 +149,4 @@ TEST(JxBox, ProjectsToTheRectangleOfItsCorners)
     EXPECT_EQ(screen.left, viewport.left);
     EXPECT_EQ(screen.top, viewport.top);
     EXPECT_EQ(screen.bottom, viewport.bottom);
-}
-
-TEST(JxPlane, MeasuresTheNearestCornerOfABox)
-{
-    const JxPlane plane = JxPlane::FromNormalAndPoint({0, -1, 0}, {7, 2, 7});
-    EXPECT_EQ(plane.DistanceToBox(CubeAt({0, 0, 0}, 1)), 1.0f);
-    EXPECT_EQ(plane.DistanceToBox(CubeAt({0, 5, 0}, 1)), -2.0f);
-    EXPECT_EQ(plane.DistanceToBox(CubeAt({0, 2, 0}, 1)), 0.0f);
-}
-
-TEST(JxFrustum, PlanesMeetInTheCorners)
-{
-    JxFrustum frustum;
-    frustum.origin = {1, 2, 3};
-    frustum.rightExtent = 2;
-    frustum.farDistance = 10;
-    frustum.UpdatePlanes();
-    ExpectNear(frustum.planes[JxFrustum::Near].normal, {0, 0, -1}, 0);
-    ExpectNear(frustum.planes[JxFrustum::Left].normal, {-0.4472f, 0, -0.8944f}, 1e-4f);
-
-    JxVec3 corners[8];
-    frustum.GetCorners(corners);
-    ExpectNear(corners[0], {-1, 1, 4}, 1e-5f);
-    ExpectNear(corners[5], {-19, 12, 13}, 1e-5f);
-
-    using Side = JxFrustum::Side;
-    const Side sides[4][2] = {{Side::Left, Side::Bottom},
-                              {Side::Left, Side::Top},
-                              {Side::Right, Side::Top},
-                              {Side::Right, Side::Bottom}};
-    for (int i = 0; i < 8; ++i) {
-        for (int side = 0; side < JxFrustum::SideCount; ++side) {
-            const float distance = frustum.planes[side].DistanceTo(corners[i]);
-            const bool meets = side == sides[i % 4][0] || side == sides[i % 4][1] ||
-                               side == (i < 4 ? Side::Near : Side::Far);
-            if (meets)
-                EXPECT_NEAR(distance, 0, 1e-4f) << "corner " << i << " side " << side;
-            else
-                EXPECT_LT(distance, -0.5f) << "corner " << i << " side " << side;
-        }
-    }
-}
-
-TEST(JxRect, FractionsOfAnotherRectangle)
-{
-    const JxRect reference{0, 0, 100, 200};
-    const JxRect rect{25, 50, 75, 100};
-    EXPECT_EQ(rect.ToFractionsOf(reference), (JxRect{0.25f, 0.25f, 0.75f, 0.5f}));
-    EXPECT_EQ(rect.ToFractionsOf(reference).FromFractionsOf(reference), rect);
-    EXPECT_EQ(reference.PointAtFractions({0.5f, 0.25f}), (JxVec2{50, 50}));
-    // Without a window there is nothing to relate to.
-    EXPECT_EQ(rect.ToFractionsOf({}), JxRect());
-}
-
-TEST(JxRect, ClipsToTheCommonPart)
-{
-    const JxRect start{0, 0, 10, 10};
-    const struct
-    {
-        JxRect other;
-        bool overlaps;
-        JxRect result;
-    } cases[] = {
-        {{5, -5, 20, 5}, true, {5, 0, 10, 5}},
-        {{2, 3, 4, 5}, true, {2, 3, 4, 5}},
-        {{-5, 0, 0, 10}, false, start},
-        {{0, 11, 10, 20}, false, start},
-    };
-    for (const auto& [other, overlaps, result] : cases) {
-        JxRect rect = start;
-        EXPECT_EQ(rect.ClipTo(other), overlaps);
-        EXPECT_EQ(rect, result);
-    }
 }
