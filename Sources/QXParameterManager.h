@@ -6,6 +6,8 @@
 #include "mathlib/JxHashMap.h"
 #include "mathlib/JxString.h"
 
+#include <array>
+
 /// Computes a parameter from two others.
 using QXOperationFunction = void (*)(QXEngineContext* context, QXParameter* out, QXParameter* in1,
                                      QXParameter* in2);
@@ -93,16 +95,32 @@ public:
     void ClearOperations();
 
 private:
-    struct Operation;
+    struct FunctionEntry
+    {
+        std::array<QXGuid, 3> types; ///< of the first input, the second input and the output
+        QXOperationFunction function = nullptr;
+    };
+    struct Operation
+    {
+        JxString name;
+        QXGuid guid;
+        JxArray<FunctionEntry> functions; ///< sorted by their types
+    };
 
     void RegisterDefaultTypes();
+    QXPluginRecord* FindDeclaringPlugin() const;
+    int ParentIndex(int index) const;
     void BuildRelatedTypes();
     void TypesChanged();
+    QXResult RegisterListType(const QXGuid& guid, const char* name, std::uint32_t kind,
+                              JxArray<QXValueList>& table, QXValueList list);
+    /// Sorts the entries and writes them with commas between them.
+    static JxString JoinEntries(JxArray<JxString>& entries);
     void LoadUserType(QXChunk& chunk, std::uint32_t kind);
 
     bool registeredListUpToDate = false;
     JxArray<std::unique_ptr<QXParameterTypeRecord>> types; ///< slots of unregistered types are empty
-    JxArray<std::unique_ptr<Operation>> operations;
+    JxArray<std::unique_ptr<Operation>> operations;        ///< the same
     JxHashMap<QXGuid, int> typeIndexes;
     JxHashMap<QXGuid, int> operationIndexes;
     bool relatedTypesBuilt = false;

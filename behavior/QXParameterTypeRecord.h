@@ -24,17 +24,11 @@ struct QXParameterTypeFlags
     };
 };
 
-/// What one parameter type is and what can be done with its values. The callbacks may be null.
-struct QXParameterTypeRecord
+/// What can be done with the values of a type. Any of the callbacks may be null.
+struct QXValueCallbacks
 {
     using ParameterCallback = QXResult (*)(QXParameter* parameter);
 
-    int index = -1; ///< set by the manager
-    QXGuid guid{};
-    QXGuid parent{}; ///< (0, 0) for none
-    JxString name;
-    bool valid = false;
-    int defaultSize = 0; ///< bytes of a value; 0 when it varies
     ParameterCallback create = nullptr;
     ParameterCallback destroy = nullptr;
     /// Puts the value into the slot as a new chunk, or with load set reads it back from there. The slot may
@@ -46,11 +40,24 @@ struct QXParameterTypeRecord
     /// Parses the text, or writes the value's text into the buffer, if there is one, and answers its length
     /// with the terminator.
     int (*text)(QXParameter* parameter, char* buffer, bool parse) = nullptr;
+};
+
+/// What one parameter type is.
+struct QXParameterTypeRecord : QXValueCallbacks
+{
+    int index = -1; ///< set by the manager
+    QXGuid guid{};
+    QXGuid parent{}; ///< (0, 0) for none
+    JxString name;
+    bool valid = false;
+    int defaultSize = 0; ///< bytes of a value; 0 when it varies
+    /// Values are pointers of this process, as wide as the machine's: files hold what they point at.
+    bool holdsPointer = false;
     QXPluginRecord* plugin = nullptr; ///< the plug-in that declared the type
     int tableIndex = 0;               ///< into the manager's table of enumerations, flag sets or structures
     std::uint32_t flags = 0;
     QXClassId classId = 0; ///< of the objects that values name; 0 for all other values
     JxBitSet relatedTypes; ///< types that this one derives from, itself included
-    QXGuid
-        owningManager{}; ///< whose numbering the value follows, so that files translate it; (0, 0) for none
+    /// Whose numbering the value follows, so that files translate it; (0, 0) for none.
+    QXGuid owningManager{};
 };
