@@ -168,7 +168,7 @@ public:
         const std::int64_t wanted = std::int64_t{count} + added + 1;
         if (capacity < wanted)
             Reserve(wanted);
-        std::copy(other.begin(), other.begin() + added, end());
+        std::copy_n(other.begin(), added, end());
         count += added;
     }
 
