@@ -1,7 +1,12 @@
 #include "benchmarks/Ratio.h"
 
+#include "mathlib/JxPixelConverter.h"
 #include "mathlib/JxTransform.h"
 
+#include <bit>
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
 #include <vector>
 
 namespace {
@@ -45,5 +50,122 @@ void TransformInterleavedPoints(benchmark::State& state)
         state, [&] { forEachMesh(plain); }, [&] { forEachMesh(library); });
 }
 BENCHMARK(TransformInterleavedPoints)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+// Pictures: 2048 x 2048 pixels of 32 bits, with some detail in them.
+
+constexpr int PictureSize = 2048;
+
+struct Picture
+{
+    Picture(JxPixelFormat format, int size) : pixels(std::size_t{4} * size * size)
+    {
+        JxImageDescForPixelFormat(format, desc);
+        desc.width = desc.height = size;
+        desc.bytesPerLine = static_cast<int>(size * desc.bitsPerPixel / 8);
+        desc.image = pixels.data();
+    }
+
+    std::vector<std::uint8_t> pixels;
+    JxImageDesc desc;
+};
+
+const Picture& DetailedPicture()
+{
+    static const Picture picture = [] {
+        Picture made(JxPixelFormats::Argb8888, PictureSize);
+        std::uint8_t* pixel = made.desc.image;
+        for (int y = 0; y < PictureSize; ++y)
+            for (int x = 0; x < PictureSize; ++x, pixel += 4) {
+                pixel[0] = static_cast<std::uint8_t>(128 + 100 * std::sin(x * 0.011) + (x ^ y) % 16);
+                pixel[1] =
+                    static_cast<std::uint8_t>(128 + 100 * std::sin(y * 0.017 + x * 0.003) + x * y % 16);
+                pixel[2] = static_cast<std::uint8_t>(x / 8);
+                pixel[3] = 255;
+            }
+        return made;
+    }();
+    return picture;
+}
+
+/// What one writes without a library: each pixel and channel by its masks.
+void ConvertByMasks(const JxImageDesc& from, const JxImageDesc& to)
+{
+    const std::uint32_t masks[4][2] = {{from.redMask, to.redMask},
+                                       {from.greenMask, to.greenMask},
+                                       {from.blueMask, to.blueMask},
+                                       {from.alphaMask, to.alphaMask}};
+    for (int y = 0; y < from.height; ++y)
+        for (int x = 0; x < from.width; ++x) {
+            std::uint32_t pixel;
+            std::memcpy(&pixel, from.image + y * from.bytesPerLine + x * 4, 4);
+            std::uint32_t result = 0;
+            for (const auto& [fromMask, toMask] : masks) {
+                const int lost = std::bit_width(fromMask) - std::bit_width(toMask);
+                const std::uint32_t channel = pixel & fromMask;
+                result |= (lost >= 0 ? channel >> lost : channel << -lost) & toMask;
+            }
+            std::memcpy(to.image + y * to.bytesPerLine + x * 2, &result, 2);
+        }
+}
+
+void HalveByPixels(const JxImageDesc& from, const JxImageDesc& to)
+{
+    for (int y = 0; y < to.height; ++y)
+        for (int x = 0; x < to.width; ++x)
+            for (int channel = 0; channel < 4; ++channel) {
+                const std::uint8_t* const pixel =
+                    from.image + 2 * y * from.bytesPerLine + 2 * x * 4 + channel;
+                to.image[y * to.bytesPerLine + x * 4 + channel] = static_cast<std::uint8_t>(
+                    (pixel[0] + pixel[4] + pixel[from.bytesPerLine] + pixel[from.bytesPerLine + 4]) / 4);
+            }
+}
+
+void PictureTo16Bits(benchmark::State& state)
+{
+    const Picture& source = DetailedPicture();
+    Picture result(static_cast<JxPixelFormat>(state.range(0)), PictureSize);
+    MeasureAgainst(
+        state, [&] { ConvertByMasks(source.desc, result.desc); },
+        [&] { JxConvertImage(source.desc, result.desc); });
+}
+BENCHMARK(PictureTo16Bits)
+    ->Arg(JxPixelFormats::Rgb565)
+    ->Arg(JxPixelFormats::Argb4444)
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
+
+void PictureToHalfSize(benchmark::State& state)
+{
+    const Picture& source = DetailedPicture();
+    Picture result(JxPixelFormats::Argb8888, PictureSize / 2);
+    MeasureAgainst(
+        state, [&] { HalveByPixels(source.desc, result.desc); },
+        [&] { JxResizeImage(source.desc, result.desc); });
+}
+BENCHMARK(PictureToHalfSize)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+void PictureTo256Colors(benchmark::State& state)
+{
+    const Picture& source = DetailedPicture();
+    std::vector<std::uint8_t> indexes(std::size_t{PictureSize} * PictureSize);
+    std::uint8_t palette[256][4] = {};
+    JxImageDesc result;
+    result.width = result.height = result.bytesPerLine = PictureSize;
+    result.bitsPerPixel = 8;
+    result.redMask = result.greenMask = result.blueMask = result.alphaMask = 0xff;
+    result.bytesPerPaletteEntry = 4;
+    result.paletteEntryCount = 256;
+    result.palette = palette[0];
+    result.image = indexes.data();
+    for (auto _ : state)
+        JxConvertImage(source.desc, result);
+
+    double error = 0;
+    for (std::size_t i = 0; i < indexes.size(); ++i)
+        for (int channel = 0; channel < 3; ++channel)
+            error += std::abs(source.pixels[i * 4 + 2 - channel] - palette[indexes[i]][channel]);
+    state.counters["mean_error"] = error / static_cast<double>(indexes.size() * 3);
+}
+BENCHMARK(PictureTo256Colors)->Unit(benchmark::kMillisecond);
 
 } // namespace

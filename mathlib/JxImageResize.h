@@ -10,6 +10,7 @@ struct JxResizeAxis
 {
     JxResizeAxis(int oldLength, int newLength);
 
+    bool Halves() const { return 2 * newLength == oldLength; }
     bool Shrinks() const { return newLength < oldLength; }
     bool Grows() const { return newLength > oldLength; }
 
@@ -32,8 +33,9 @@ public:
 
 private:
     const std::uint8_t* SourceLine(std::int64_t y) const;
-    void ResampleDown(std::uint8_t* line);
-    void ResampleAcross(const std::uint8_t* from, std::uint8_t* line) const;
+    void ResampleDown(std::uint8_t* line) const;
+    template <class Sum>
+    void ShrinkDown(std::uint8_t* line) const;
 
     const JxImageDesc source;
     const JxResizeAxis across;

@@ -209,9 +209,12 @@ NeuQuant::Color ToColor(std::uint32_t rgb)
 template <int FromBytes>
 void QuantizeRow(const Conversion& conversion, const std::uint8_t* from, std::uint8_t* to, int width)
 {
-    for (std::int64_t x = 0; x < width; ++x)
-        to[x] =
-            conversion.quantizer.Search(ToColor(conversion.move(ReadPixel<FromBytes>(from + x * FromBytes))));
+    int index = 0; // neighbours often have the same colour, or one that is near
+    for (std::int64_t x = 0; x < width; ++x) {
+        const std::uint32_t rgb = conversion.move(ReadPixel<FromBytes>(from + x * FromBytes));
+        index = conversion.quantizer.Search(ToColor(rgb), index);
+        to[x] = static_cast<std::uint8_t>(index);
+    }
 }
 
 bool ChooseMove(const JxImageDesc& source, const JxImageDesc& destination, Conversion& conversion)

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <numeric>
 #include <utility>
 
 namespace {
@@ -154,65 +155,49 @@ NeuQuant::Color NeuQuant::GetColor(int index) const
 
 void NeuQuant::BuildIndex()
 {
-    for (int i = 0; i < ColorCount; ++i)
-        sorted[i] = {reds[i], greens[i], blues[i], i};
+    std::iota(sortedIndexes.begin(), sortedIndexes.end(), std::uint8_t{0});
 
     // Which of two equally near colours is found depends on their order, and saved pictures on that: the
     // selection sort is part of the result.
-    int previousGreen = 0;
-    int runStart = 0;
     for (int i = 0; i < ColorCount; ++i) {
         int smallest = i;
         for (int j = i + 1; j < ColorCount; ++j)
-            if (sorted[j].green < sorted[smallest].green)
+            if (greens[sortedIndexes[j]] < greens[sortedIndexes[smallest]])
                 smallest = j;
-        std::swap(sorted[i], sorted[smallest]);
-
-        const int green = sorted[i].green;
-        if (green == previousGreen)
-            continue;
-        firstByGreen[previousGreen] = static_cast<std::uint8_t>((runStart + i) / 2);
-        std::fill(firstByGreen.begin() + previousGreen + 1, firstByGreen.begin() + green,
-                  static_cast<std::uint8_t>(i));
-        previousGreen = green;
-        runStart = i;
+        std::swap(sortedIndexes[i], sortedIndexes[smallest]);
+        sortedReds[i] = reds[sortedIndexes[i]];
+        sortedGreens[i] = greens[sortedIndexes[i]];
+        sortedBlues[i] = blues[sortedIndexes[i]];
     }
-    firstByGreen[previousGreen] = static_cast<std::uint8_t>((runStart + ColorCount - 1) / 2);
-    std::fill(firstByGreen.begin() + previousGreen + 1, firstByGreen.end(),
-              static_cast<std::uint8_t>(ColorCount - 1));
+    for (int green = 0, place = 0; green <= 256; ++green) {
+        while (place < ColorCount && sortedGreens[place] < green)
+            ++place;
+        greenStarts[green] = place;
+    }
 }
 
-int NeuQuant::Search(Color color) const
+int NeuQuant::Search(Color color, int guess) const
 {
-    int best = 0;
-    int bestDistance = 1000; // more than any two colours are apart
-    const auto consider = [&](const SortedColor& candidate, int greenDistance) {
-        const int distance = std::abs(greenDistance) + std::abs(candidate.red - color.red) +
-                             std::abs(candidate.blue - color.blue);
-        if (distance < bestDistance) {
-            bestDistance = distance;
-            best = candidate.index;
-        }
+    const auto distanceTo = [color](int red, int green, int blue) {
+        return std::abs(red - color.red) + std::abs(green - color.green) + std::abs(blue - color.blue);
     };
 
-    // Walks away from the colour's green in both directions; one ends where green alone is too far off.
-    int up = firstByGreen[color.green];
-    int down = up - 1;
-    while (up < ColorCount || down >= 0) {
-        if (up < ColorCount) {
-            const int greenDistance = sorted[up].green - color.green;
-            if (greenDistance >= bestDistance)
-                up = ColorCount;
-            else
-                consider(sorted[up++], greenDistance);
-        }
-        if (down >= 0) {
-            const int greenDistance = color.green - sorted[down].green;
-            if (greenDistance >= bestDistance)
-                down = -1;
-            else
-                consider(sorted[down--], greenDistance);
-        }
+    // A colour that differs more in green alone can't be nearer than the guess.
+    const int bound = distanceTo(reds[guess], greens[guess], blues[guess]);
+    const int begin = greenStarts[std::max(color.green - bound, 0)];
+    const int end = greenStarts[std::min(color.green + bound, 255) + 1];
+
+    // The published search starts amid the colours of the same green and goes up and down from there in
+    // turns. Of equally near colours the one that it meets first is the result, so each turn's number counts
+    // in the minimum.
+    constexpr int TurnCount = 2 * ColorCount;
+    const int start = (greenStarts[color.green] + std::min(greenStarts[color.green + 1], ColorCount - 1)) / 2;
+    int nearest = INT32_MAX;
+    for (int i = begin; i < end; ++i) {
+        const int turn = i >= start ? 2 * (i - start) : 2 * (start - i) - 1;
+        nearest =
+            std::min(nearest, distanceTo(sortedReds[i], sortedGreens[i], sortedBlues[i]) * TurnCount + turn);
     }
-    return best;
+    const int turn = nearest % TurnCount;
+    return sortedIndexes[turn % 2 == 0 ? start + turn / 2 : start - (turn + 1) / 2];
 }

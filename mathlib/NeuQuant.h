@@ -30,19 +30,11 @@ public:
     Color GetColor(int index) const;
 
     void BuildIndex();
-    /// Index of the nearest colour.
-    int Search(Color color) const;
+    /// Index of the nearest colour. Any index will do for a guess; the nearer its colour, the faster the
+    /// search.
+    int Search(Color color, int guess) const;
 
 private:
-    /// A neuron in the order of green, with its place in the palette.
-    struct SortedColor
-    {
-        int red;
-        int green;
-        int blue;
-        int index;
-    };
-
     void SetRadius(int newRadius, int alpha);
     int Contest(int red, int green, int blue);
     void AlterSingle(int alpha, int neuron, int red, int green, int blue);
@@ -64,6 +56,10 @@ private:
     int radius = 0;
     std::array<int, InitialRadius> radiusPowers{};
 
-    std::array<SortedColor, ColorCount> sorted;
-    std::array<std::uint8_t, 256> firstByGreen; ///< where in the sorted colours the search for a green starts
+    // The learned colours in the order of their greens, and where in it each green begins.
+    std::array<std::int32_t, ColorCount> sortedReds;
+    std::array<std::int32_t, ColorCount> sortedGreens;
+    std::array<std::int32_t, ColorCount> sortedBlues;
+    std::array<std::uint8_t, ColorCount> sortedIndexes;
+    std::array<std::int32_t, 257> greenStarts;
 };
