@@ -104,7 +104,7 @@ void WritePixel(std::uint8_t* to, std::uint32_t pixel)
 }
 
 /// Position just above the lowest run of set bits.
-int MaskEnd(std::uint32_t mask)
+int JxMaskEnd(std::uint32_t mask)
 {
     const int shift = std::countr_zero(mask);
     return mask == 0 ? 0 : shift + std::countr_one(mask >> shift);
@@ -123,7 +123,7 @@ struct ChannelMove
     {
         if (from == 0 || to == 0)
             return;
-        const int distance = MaskEnd(from) - MaskEnd(to);
+        const int distance = JxMaskEnd(from) - JxMaskEnd(to);
         right = distance > 0 ? distance : 0;
         left = distance < 0 ? -distance : 0;
         mask = from & (to >> left << right);
@@ -189,8 +189,7 @@ void ExpandRow(const Conversion& conversion, const std::uint8_t* from, std::uint
 {
     const std::uint32_t bits = conversion.bitsPerPixel;
     for (std::int64_t x = 0; x < width; ++x) {
-        // The first index stands in the highest bits of its byte; some depths let one reach into the next
-        // byte.
+        // The first index has the highest bits of its byte. At some depths one reaches into the next byte.
         const std::int64_t firstBit = x * bits;
         const std::uint8_t* const byte = from + firstBit / 8;
         const std::uint32_t end = firstBit % 8 + bits;
@@ -244,8 +243,8 @@ bool ChooseMove(const JxImageDesc& source, const JxImageDesc& destination, Conve
 
 bool ChooseExpansion(const JxImageDesc& source, const JxImageDesc& destination, Conversion& conversion)
 {
-    if (!HasUsablePalette(source) || source.bitsPerPixel < 1 || source.bitsPerPixel > 8 ||
-        destination.bitsPerPixel != 32 || !HasMasks(destination))
+    if (!HasUsablePalette(source) || !HasMasks(source) || source.bitsPerPixel < 1 ||
+        source.bitsPerPixel > 8 || destination.bitsPerPixel != 32 || !HasMasks(destination))
         return false;
     const PixelMove move(source, destination, Opaque);
     const int entrySize = source.bytesPerPaletteEntry;
@@ -313,17 +312,15 @@ bool ChooseConversion(const JxImageDesc& source, const JxImageDesc& destination,
 }
 
 /// Room for lines that are being resampled; guarded by the library's lock.
-std::uint8_t* GetScratch(int pixelCount)
+std::uint8_t* GetScratch(std::int64_t pixelCount)
 {
     static JxArray<std::uint32_t> scratch;
-    if (scratch.Count() < pixelCount) {
-        scratch.Clear();
-        scratch.Resize(pixelCount);
-    }
+    if (scratch.Capacity() < pixelCount)
+        scratch.Reserve(pixelCount);
     return reinterpret_cast<std::uint8_t*>(scratch.begin());
 }
 
-/// The destination's lines in the order in which they are written.
+/// A picture's lines, one after the other from the first or the last one on.
 struct LineCursor
 {
     LineCursor(const JxImageDesc& image, bool backwards)
@@ -354,7 +351,7 @@ bool Convert(const JxImageDesc& source, const JxImageDesc& destination, bool fli
 
     LineCursor to(destination, flipped);
     if (resized) {
-        std::uint8_t* const sourceLine = GetScratch(source.width + destination.width);
+        std::uint8_t* const sourceLine = GetScratch(std::int64_t{source.width} + destination.width);
         std::uint8_t* const resampled = sourceLine + std::int64_t{source.width} * 4;
         JxImageResampler resampler(source, destination.width, destination.height, sourceLine);
         for (int y = 0; y < destination.height; ++y) {
