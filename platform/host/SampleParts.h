@@ -53,3 +53,4 @@ private:
 // The scenes.
 std::unique_ptr<Scene> MakeBasicScene();
 std::unique_ptr<Scene> MakeWholeScene(const std::string& mapFolder);
+std::unique_ptr<Scene> MakeLargeScene(const std::string& mapFolder);

@@ -7,14 +7,14 @@
 
 std::vector<std::string> SampleSceneNames()
 {
-    return {"basic", "whole"};
+    return {"basic", "whole", "large"};
 }
 
 std::unique_ptr<Scene> MakeSampleScene(const std::string& name, const std::string& mapFolder)
 {
     if (name == "basic")
         return MakeBasicScene();
-    if (name != "whole")
+    if (name != "whole" && name != "large")
         return nullptr;
 
     std::vector<std::string> folders;
@@ -23,5 +23,5 @@ std::unique_ptr<Scene> MakeSampleScene(const std::string& name, const std::strin
     if (std::find(folders.begin(), folders.end(), mapFolder) == folders.end())
         folders.push_back(mapFolder);
     TheManager->SetMapFolders(folders);
-    return MakeWholeScene(mapFolder);
+    return name == "whole" ? MakeWholeScene(mapFolder) : MakeLargeScene(mapFolder);
 }

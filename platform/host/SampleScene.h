@@ -6,7 +6,8 @@
 #include <string>
 #include <vector>
 
-/// The names that MakeSampleScene knows.
+/// The names that MakeSampleScene knows: "basic" holds meshes, groups, helpers and instances, "whole"
+/// everything that an exporter meets, "large" what takes it time.
 HOST_API std::vector<std::string> SampleSceneNames();
 
 /// A scene written in code; null for an unknown name. The images of its materials are written into the

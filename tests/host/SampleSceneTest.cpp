@@ -45,7 +45,7 @@ static int CheckNodes(Node* node, TimeValue t)
 TEST(SampleScene, EveryNodeHoldsTogetherOverTheWholeRange)
 {
     std::string folder = SystemTempFolder() + "sample_scene_test_" + std::to_string(getpid());
-    for (const std::string& name : SampleSceneNames()) {
+    for (const char* name : {"basic", "whole"}) {
         SCOPED_TRACE(name);
         GetCOREInterface()->OpenScene(MakeSampleScene(name, folder));
         Interval range = GetCOREInterface()->AnimationRange();
