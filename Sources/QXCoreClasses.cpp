@@ -8,6 +8,10 @@
 #include "behavior/QXBehaviorLink.h"
 #include "behavior/QXGroup.h"
 #include "behavior/QXLevel.h"
+#include "behavior/QXParameterIn.h"
+#include "behavior/QXParameterOperation.h"
+#include "behavior/QXParameterOut.h"
+#include "behavior/QXParameterVariable.h"
 #include "behavior/QXScene.h"
 
 namespace {
@@ -36,33 +40,45 @@ constexpr QXClassDefinition CoreClasses[] = {
      .id = Ids::ParameterIn,
      .parent = Ids::Object,
      .typeName = "Parameter In",
+     .create = Create<QXParameterIn>,
+     .release = Release<QXParameterIn>,
      .flags = NeverReuse,
      .toldOf = {Ids::ParameterIn, Ids::Parameter}},
     {.name = "QXParameter",
      .id = Ids::Parameter,
      .parent = Ids::Object,
      .typeName = "Parameter",
+     .create = Create<QXParameter>,
+     .release = Release<QXParameter>,
      .flags = NeverReuse,
      .toldOf = {Ids::Object}},
     {.name = "QXParameterOut",
      .id = Ids::ParameterOut,
      .parent = Ids::Parameter,
      .typeName = "Parameter Out",
+     .create = Create<QXParameterOut>,
+     .release = Release<QXParameterOut>,
      .flags = NeverReuse},
     {.name = "QXParameterLocal",
      .id = Ids::ParameterLocal,
      .parent = Ids::Parameter,
      .typeName = "Parameter Local",
+     .create = Create<QXParameterLocal>,
+     .release = Release<QXParameterLocal>,
      .flags = NeverReuse},
     {.name = "QXParameterVariable",
      .id = Ids::ParameterVariable,
      .parent = Ids::ParameterLocal,
      .typeName = "Variable Parameter",
+     .create = Create<QXParameterVariable>,
+     .release = Release<QXParameterVariable>,
      .flags = NeverReuse},
     {.name = "QXParameterOperation",
      .id = Ids::ParameterOperation,
      .parent = Ids::Object,
      .typeName = "Parameter Operation",
+     .create = Create<QXParameterOperation>,
+     .release = Release<QXParameterOperation>,
      .flags = NeverReuse},
     {.name = "QXBehaviorLink",
      .id = Ids::BehaviorLink,

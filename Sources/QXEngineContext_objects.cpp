@@ -4,6 +4,7 @@
 #include "Sources/QXObjectManager.h"
 #include "Sources/QXParameterManager.h"
 #include "Sources/QXResult.h"
+#include "Sources/QXScopedValue.h"
 #include "Sources/QXStrings.h"
 #include "behavior/QXParameter.h"
 #include "behavior/QXParameterIn.h"
@@ -15,21 +16,6 @@
 #include <mutex>
 
 namespace {
-/// Restores a value when the scope ends, also by an exception.
-template <typename T>
-class ScopedValue
-{
-public:
-    ScopedValue(T& target, T value) : target(target), previous(target) { target = value; }
-    ~ScopedValue() { target = previous; }
-    ScopedValue(const ScopedValue&) = delete;
-    ScopedValue& operator=(const ScopedValue&) = delete;
-
-private:
-    T& target;
-    T previous;
-};
-
 bool IsDigit(char c)
 {
     return std::isdigit(static_cast<unsigned char>(c)) != 0;
@@ -113,8 +99,8 @@ QXObject* QXEngineContext::MakeObject(QXClassId id, const char* name, std::uint3
     QXObject* object;
     {
         // A constructor may create objects of its own, so the outer values come back afterwards.
-        const ScopedValue<bool> dynamicScope(creatingDynamic, dynamic);
-        const ScopedValue<const char*> nameScope(nameBeingCreated, name);
+        const QXScopedValue<bool> dynamicScope(creatingDynamic, dynamic);
+        const QXScopedValue<const char*> nameScope(nameBeingCreated, name);
         object = create(this);
     }
     if (object == nullptr)

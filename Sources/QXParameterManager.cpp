@@ -237,7 +237,7 @@ QXResult QXParameterManager::RegisterType(QXParameterTypeRecord& record)
         if (type->saveLoad != nullptr)
             type->copy = QXCopyThroughChunk;
         else
-            type->copy = QXParameter::IsInPlaceType(type.get()) ? QXCopyWord : QXCopySized;
+            type->copy = QXParameter::IsInPlaceType(type.get()) ? QXCopyBytes : QXCopySized;
     }
     types[slot] = std::move(type);
     typeIndexes.Insert(record.guid, slot);

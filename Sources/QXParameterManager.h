@@ -8,9 +8,12 @@
 
 #include <array>
 
+class QXParameterIn;
+class QXParameterOut;
+
 /// Computes a parameter from two others.
-using QXOperationFunction = void (*)(QXEngineContext* context, QXParameter* out, QXParameter* in1,
-                                     QXParameter* in2);
+using QXOperationFunction = void (*)(QXEngineContext* context, QXParameterOut* out, QXParameterIn* in1,
+                                     QXParameterIn* in2);
 
 /// Names and values of an enumeration or a flag set.
 struct QXValueList

@@ -98,7 +98,7 @@ QXResult QXParameterManager::RegisterListType(const QXGuid& guid, const char* na
     type.defaultSize = 4;
     type.flags = kind;
     type.tableIndex = table.Count();
-    type.copy = QXCopyWord;
+    type.copy = QXCopyBytes;
     type.text = kind == QXParameterTypeFlags::Enumeration ? QXEnumText : QXFlagsText;
     table.PushBack(std::move(list));
     return RegisterType(type);

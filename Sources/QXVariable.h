@@ -63,6 +63,7 @@ public:
     void SetFromText(const char* text) override;
     void GetAsText(JxString& out) const override;
 
+    std::int32_t* Storage() const { return storage; }
     std::int32_t Value() const { return *storage; }
     void SetValue(std::int32_t value) { *storage = value; }
 
@@ -98,6 +99,7 @@ public:
     void SetFromText(const char* text) override;
     void GetAsText(JxString& out) const override;
 
+    float* Storage() const { return storage; }
     float Value() const { return *storage; }
     void SetValue(float value) { *storage = value; }
 

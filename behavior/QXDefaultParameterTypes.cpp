@@ -28,20 +28,16 @@ struct PlainType
 
 constexpr int PointerSize = -1; ///< the value is a pointer
 
-constexpr QXValueCallbacks Word(int (*text)(QXParameter*, char*, bool))
+constexpr QXValueCallbacks Plain(int (*text)(QXParameter*, char*, bool))
 {
-    return {.copy = QXCopyWord, .text = text};
-}
-constexpr QXValueCallbacks Block(int (*text)(QXParameter*, char*, bool))
-{
-    return {.copy = QXCopyBlock, .text = text};
+    return {.copy = QXCopyBytes, .text = text};
 }
 constexpr QXValueCallbacks Text = {.copy = QXCopySized, .text = QXStringText};
-constexpr QXValueCallbacks Object = {.check = QXCheckObject, .copy = QXCopyWord, .text = QXObjectText};
-constexpr QXValueCallbacks DependencyOptions = {.create = QXCreateDependencyOptions,
-                                                .destroy = QXDestroyDependencyOptions,
-                                                .saveLoad = QXSaveLoadDependencyOptions,
-                                                .copy = QXCopyDependencyOptionsValue};
+constexpr QXValueCallbacks Object = {.check = QXCheckObject, .copy = QXCopyBytes, .text = QXObjectText};
+constexpr QXValueCallbacks DependencyOptions = {.create = QXCreateDependencies,
+                                                .destroy = QXDestroyDependencies,
+                                                .saveLoad = QXSaveLoadDependencies,
+                                                .copy = QXCopyDependencies};
 constexpr QXValueCallbacks Collection = {.create = QXCreateCollection,
                                          .destroy = QXDestroyCollection,
                                          .saveLoad = QXSaveLoadCollection,
@@ -64,31 +60,31 @@ constexpr PlainType PlainTypes[] = {
     {"Delete Dependencies", Types::DeleteDependencies, PointerSize, {}, DependencyOptions},
     {"Replace Dependencies", Types::ReplaceDependencies, PointerSize, {}, DependencyOptions},
     {"Save Dependencies", Types::SaveDependencies, PointerSize, {}, DependencyOptions},
-    {"Float", Types::Float, 4, {}, Word(QXFloatText)},
-    {"Angle", Types::Angle, 4, Types::Float, Word(QXAngleText)},
-    {"Float Slider", Types::FloatSlider, 12, Types::Float, {.copy = QXCopySlider, .text = QXSliderText}},
-    {"Integer", Types::Integer, 4, {}, Word(QXIntegerText)},
-    {"Time", Types::Time, 4, Types::Float, Word(QXTimeText)},
-    {"Boolean", Types::Boolean, 4, Types::Integer, Word(QXBooleanText)},
+    {"Float", Types::Float, 4, {}, Plain(QXFloatText)},
+    {"Angle", Types::Angle, 4, Types::Float, Plain(QXAngleText)},
+    {"Float Slider", Types::FloatSlider, 12, Types::Float, Plain(QXSliderText)},
+    {"Integer", Types::Integer, 4, {}, Plain(QXIntegerText)},
+    {"Time", Types::Time, 4, Types::Float, Plain(QXTimeText)},
+    {"Boolean", Types::Boolean, 4, Types::Integer, Plain(QXBooleanText)},
     {"String", Types::String, 64, {}, Text, Flags::Boxed | Flags::ByteData},
-    {"Vector", Types::Vector, 12, {}, Block(QXVectorText)},
-    {"Euler Angles", Types::EulerAngles, 12, Types::Vector, Block(QXEulerAnglesText)},
-    {"Quaternion", Types::Quaternion, 16, {}, Block(QXFourFloatsText)},
-    {"Vector 4D", Types::Vector4D, 16, Types::Quaternion, Block(QXFourFloatsText)},
-    {"Rectangle", Types::Rectangle, 16, {}, Block(QXRectangleText)},
-    {"Vector 2D", Types::Vector2D, 8, {}, Block(QXVector2DText)},
+    {"Vector", Types::Vector, 12, {}, Plain(QXVectorText)},
+    {"Euler Angles", Types::EulerAngles, 12, Types::Vector, Plain(QXEulerAnglesText)},
+    {"Quaternion", Types::Quaternion, 16, {}, Plain(QXFourFloatsText)},
+    {"Vector 4D", Types::Vector4D, 16, Types::Quaternion, Plain(QXFourFloatsText)},
+    {"Rectangle", Types::Rectangle, 16, {}, Plain(QXRectangleText)},
+    {"Vector 2D", Types::Vector2D, 8, {}, Plain(QXVector2DText)},
     {"Matrix",
      Types::Matrix,
      64,
      {},
-     {.create = QXCreateIdentityMatrix, .copy = QXCopyBlock, .text = QXMatrixText}},
-    {"Color", Types::Color, 16, {}, Block(QXColorText)},
-    {"Box", Types::Box, 24, {}, Block(QXBoxText)},
+     {.create = QXCreateIdentityMatrix, .copy = QXCopyBytes, .text = QXMatrixText}},
+    {"Color", Types::Color, 16, {}, Plain(QXColorText)},
+    {"Box", Types::Box, 24, {}, Plain(QXBoxText)},
     {"Collection", Types::Collection, PointerSize, {}, Collection},
-    {"Percentage", Types::Percentage, 4, Types::Float, Word(QXPercentageText)},
-    {"Message", Types::Message, 4, {}, Word(QXMessageText), 0, 0, MessageManager},
+    {"Percentage", Types::Percentage, 4, Types::Float, Plain(QXPercentageText)},
+    {"Message", Types::Message, 4, {}, Plain(QXMessageText), 0, 0, MessageManager},
     {"2D Curve", Types::Curve2D, PointerSize, {}, Curve},
-    {"Attribute", Types::Attribute, 4, {}, Word(QXAttributeText), 0, 0, AttributeManager},
+    {"Attribute", Types::Attribute, 4, {}, Plain(QXAttributeText), 0, 0, AttributeManager},
     {"Script", Types::Script, 4, ObjectType, Object, 0, QXClassIds::Behavior},
     {"State Chunk", Types::StateChunk, PointerSize, {}, Chunk},
     {"Pointer",

@@ -11,9 +11,11 @@ struct QXParameterFlags
     enum : std::uint32_t
     {
         ValueNotSaved = 0x1000,
-        VariableIsString = 0x400000,
+        LocalMark = 0x400000,        ///< on locals; only saved and loaded
         ComputedOnDemand = 0x800000, ///< by the operation that owns the parameter
-        SharesInput = 0x4000000,     ///< a parameter-in whose source is another parameter-in
+        InputMark = 0x1000000,       ///< on inputs; only saved and loaded
+        Myself = 0x2000000,          ///< a local that stands for the object its behaviour acts for
+        SharesInput = 0x4000000,     ///< an input whose source is another input
         CopiedBits = 0x0FC00000,
     };
 };
@@ -33,7 +35,6 @@ public:
     QXResult LoadState(QXChunk* chunk, QXSceneFile* file) override;
     void DropMissingReferences() override;
     int MemorySize() const override;
-    bool ReferencesObject(const QXObject* object, QXClassId classId) const override;
     QXResult CollectDependencies(QXDependencyContext& walk, bool nested) override;
     QXResult RemapReferences(QXDependencyContext& walk) override;
     QXResult CopyFrom(const QXObject& source, QXDependencyContext& walk) override;
@@ -52,7 +53,7 @@ public:
     virtual int FormatValueText(char* buffer, bool refresh = true);
     virtual void AssignOwner(QXObject* object);
 
-    QXObject* GetOwner() const { return owner; }
+    QXObject* GetOwner() const;
     const QXParameterTypeRecord* GetType() const { return type; }
     int GetTypeIndex() const;
     QXGuid GetTypeGuid() const;
@@ -63,27 +64,27 @@ public:
     QXObject* ReadObjectValue(bool refresh = true);
 
     /// Keeps what it can of the value. An index that names no type leaves the parameter without one.
-    QXResult ChangeType(int typeIndex);
+    virtual QXResult ChangeType(int typeIndex);
     QXResult ChangeTypeByGuid(const QXGuid& guid);
     static bool IsInPlaceType(const QXParameterTypeRecord* type);
 
 protected:
-    /// A value that lives in the parameter, or the block that holds it.
-    union Storage
-    {
-        std::uint8_t inPlace[sizeof(void*)];
-        std::uint8_t* block; ///< size bytes and one zero behind them; owned
-    };
-
-    void* StorageAddress()
-    {
-        return IsInPlaceType(type) ? storage.inPlace : static_cast<void*>(storage.block);
-    }
-    void FreeStorage();
+    /// Leaves the parameter without type and value.
     void LoseType();
 
-    QXObject* owner = nullptr;
+    QXObjectId owner = 0;
     const QXParameterTypeRecord* type = nullptr;
     int size = 0;
-    Storage storage{};
+
+private:
+    void* ValueAddress() { return inPlace ? word : static_cast<void*>(block.get()); }
+    bool ReadWord(std::uint32_t& value, bool refresh);
+    void SaveValue(QXChunk& chunk);
+    void LoadValue(QXChunk& chunk, const QXGuid& savedType);
+    void LoadBlock(QXChunk& chunk, const QXGuid& savedType);
+    void TakeLoadedBytes(const void* bytes, int count);
+
+    bool inPlace = false;
+    alignas(void*) std::uint8_t word[sizeof(void*)] = {}; ///< the value when it lives in place
+    std::unique_ptr<std::uint8_t[]> block;                ///< otherwise; with one zero byte behind it
 };

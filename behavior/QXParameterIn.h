@@ -22,10 +22,10 @@ public:
     QXResult RemapReferences(QXDependencyContext& walk) override;
     QXResult CopyFrom(const QXObject& source, QXDependencyContext& walk) override;
 
-    QXObject* GetOwner() const { return owner; }
-    void SetOwner(QXObject* object) { owner = object; }
+    QXObject* GetOwner() const;
+    void SetOwner(const QXObject* object);
     /// A parameter, or the parameter-in whose source is shared.
-    QXObject* GetSource() const { return source; }
+    QXObject* GetSource() const;
     const QXParameterTypeRecord* GetType() const { return type; }
     int GetTypeIndex() const;
     QXGuid GetTypeGuid() const;
@@ -33,7 +33,6 @@ public:
     /// With updateSource, the shared inputs and the local parameter of the parent graphs change along.
     void ChangeType(int typeIndex, bool updateSource = false, const char* newName = nullptr);
     void ChangeTypeByGuid(const QXGuid& guid, bool updateSource = false, const char* newName = nullptr);
-    void LoseType() { type = nullptr; }
 
     /// The parameter that supplies the value in the end; null when there is none.
     QXParameter* FindValueSource() const;
@@ -42,7 +41,10 @@ public:
     void* ReadValueAddress() const;
 
 private:
-    QXObject* owner = nullptr;
-    QXObject* source = nullptr;
+    QXParameterIn* GetSharedInput() const;
+    void LoadSource(QXObject* object, bool shared);
+
+    QXObjectId owner = 0;
+    QXObjectId source = 0;
     const QXParameterTypeRecord* type = nullptr;
 };

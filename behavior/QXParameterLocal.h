@@ -13,11 +13,10 @@ public:
     std::unique_ptr<QXChunk> SaveState(QXSceneFile* file, std::uint32_t flags) override;
     QXResult LoadState(QXChunk* chunk, QXSceneFile* file) override;
     void BeforeDestroy() override;
-    int MemorySize() const override;
     QXResult CopyFrom(const QXObject& source, QXDependencyContext& walk) override;
 
-    QXResult StoreValue(const void* source, int size) override;
-    QXResult TakeValueFrom(QXParameter* other, bool refresh) override;
+    QXResult StoreValue(const void* source, int size = 0) override;
+    QXResult TakeValueFrom(QXParameter* other, bool refresh = true) override;
     void* WriteValueAddress() override;
     QXResult ParseValueText(const char* text) override;
     void AssignOwner(QXObject* object) override;

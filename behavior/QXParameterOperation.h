@@ -29,22 +29,22 @@ public:
     /// -24 without a function and while it is running already.
     QXResult DoOperation();
 
-    QXBehavior* GetOwner() const { return owner; }
-    void SetOwner(QXBehavior* behavior) { owner = behavior; }
-    QXParameterIn* GetFirstInput() const { return firstInput; }
-    QXParameterIn* GetSecondInput() const { return secondInput; }
-    QXParameterOut* GetOutput() const { return output; }
-    void SetParameters(QXParameterIn* first, QXParameterIn* second, QXParameterOut* out);
+    QXBehavior* GetOwner() const;
+    void SetOwner(const QXBehavior* behavior);
+    QXParameterIn* GetFirstInput() const;
+    QXParameterIn* GetSecondInput() const;
+    QXParameterOut* GetOutput() const;
+    void SetParameters(const QXParameterIn* first, const QXParameterIn* second, const QXParameterOut* out);
     void SetOperationGuid(const QXGuid& guid) { operation = guid; }
     QXGuid GetOperationGuid() const { return operation; }
     /// For parameters that are about to be destroyed.
     void ForgetParameter(const QXObject* parameter);
 
 private:
-    QXParameterIn* firstInput = nullptr;
-    QXParameterIn* secondInput = nullptr;
-    QXParameterOut* output = nullptr;
-    QXBehavior* owner = nullptr;
+    QXObjectId firstInput = 0;
+    QXObjectId secondInput = 0;
+    QXObjectId output = 0;
+    QXObjectId owner = 0;
     QXGuid operation{};
     QXOperationFunction function = nullptr;
     bool swapped = false;

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Sources/QXObjectArrays.h"
 #include "behavior/QXParameter.h"
-#include "mathlib/JxArray.h"
 
 /// A parameter that passes every new value on to others. One that an operation owns is computed when it is
 /// read.
@@ -21,11 +21,10 @@ public:
     QXResult RemapReferences(QXDependencyContext& walk) override;
     QXResult CopyFrom(const QXObject& source, QXDependencyContext& walk) override;
 
-    QXResult CopyValueOut(void* destination, bool refresh) override;
-    QXResult StoreValue(const void* source, int size) override;
-    QXResult TakeValueFrom(QXParameter* other, bool refresh) override;
-    void* ReadValueAddress(bool refresh) override;
-    int FormatValueText(char* buffer, bool refresh) override;
+    QXResult StoreValue(const void* source, int size = 0) override;
+    QXResult TakeValueFrom(QXParameter* other, bool refresh = true) override;
+    void* ReadValueAddress(bool refresh = true) override;
+    int FormatValueText(char* buffer, bool refresh = true) override;
 
     QXResult AddDestination(QXParameter* parameter, bool checkTypes);
     int CountDestinations() const { return destinations.Count(); }
@@ -35,6 +34,6 @@ public:
     void RefreshFromOwner();
 
 private:
-    JxArray<QXParameter*> destinations;
+    QXObjectIdArray destinations;
     bool propagating = false;
 };

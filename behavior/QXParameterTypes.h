@@ -44,3 +44,6 @@ struct QXParameterTypes
     static constexpr QXGuid ShaderPass{0x2D0168DD, 0x1622074F};
     static constexpr QXGuid Error{0x03F35054, 0x0CF137C5};
 };
+
+/// The type that took the place of one that older files name; any other type stays itself.
+QXGuid QXCurrentParameterType(const QXGuid& saved);

@@ -2,16 +2,18 @@
 
 #include "behavior/QXParameterTypeRecord.h"
 
+class QXCurve2D;
+class QXObjectIdArray;
+
 // The callbacks of the engine's own parameter types; type records name those that apply. Texts are parsed
 // into the value, or written into the buffer, if there is one; the answer is then the length with the
 // terminator, 0 when there is nothing to show.
 
 // Copies between parameters of compatible types
-QXResult QXCopyWord(QXParameter* destination, QXParameter* source);
-QXResult QXCopyBlock(QXParameter* destination, QXParameter* source);
+/// As many bytes as both values have.
+QXResult QXCopyBytes(QXParameter* destination, QXParameter* source);
 /// The destination takes on the source's size.
 QXResult QXCopySized(QXParameter* destination, QXParameter* source);
-QXResult QXCopySlider(QXParameter* destination, QXParameter* source);
 /// By what the types save and load.
 QXResult QXCopyThroughChunk(QXParameter* destination, QXParameter* source);
 
@@ -48,6 +50,8 @@ QXResult QXCreateRegisteredParameter(QXParameter* parameter);
 QXResult QXCheckObject(QXParameter* parameter);
 
 // Values that own something. An array of object ids:
+/// Null for parameters of other types.
+QXObjectIdArray* QXGetCollection(QXParameter* parameter);
 QXResult QXCreateCollection(QXParameter* parameter);
 QXResult QXDestroyCollection(QXParameter* parameter);
 QXResult QXCopyCollection(QXParameter* destination, QXParameter* source);
@@ -61,12 +65,14 @@ QXResult QXCopyStateChunk(QXParameter* destination, QXParameter* source);
 void QXSaveLoadStateChunk(QXParameter* parameter, std::unique_ptr<QXChunk>& slot, bool load);
 
 // Dependency options:
-QXResult QXCreateDependencyOptions(QXParameter* parameter);
-QXResult QXDestroyDependencyOptions(QXParameter* parameter);
-QXResult QXCopyDependencyOptionsValue(QXParameter* destination, QXParameter* source);
-void QXSaveLoadDependencyOptions(QXParameter* parameter, std::unique_ptr<QXChunk>& slot, bool load);
+QXResult QXCreateDependencies(QXParameter* parameter);
+QXResult QXDestroyDependencies(QXParameter* parameter);
+QXResult QXCopyDependencies(QXParameter* destination, QXParameter* source);
+void QXSaveLoadDependencies(QXParameter* parameter, std::unique_ptr<QXChunk>& slot, bool load);
 
-// A QXCurve2D:
+// A curve:
+/// Null for parameters of other types.
+QXCurve2D* QXGetCurve2D(QXParameter* parameter);
 QXResult QXCreateCurve2D(QXParameter* parameter);
 QXResult QXDestroyCurve2D(QXParameter* parameter);
 QXResult QXCopyCurve2D(QXParameter* destination, QXParameter* source);

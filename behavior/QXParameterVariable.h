@@ -1,6 +1,7 @@
 #pragma once
 
 #include "behavior/QXParameterLocal.h"
+#include "mathlib/JxString.h"
 
 class QXVariable;
 
@@ -9,7 +10,6 @@ class QXParameterVariable final : public QXParameterLocal
 {
 public:
     explicit QXParameterVariable(QXEngineContext* context, const char* name = nullptr);
-    ~QXParameterVariable() override;
 
     QXClassId ClassId() const override;
     std::unique_ptr<QXChunk> SaveState(QXSceneFile* file, std::uint32_t flags) override;
@@ -17,16 +17,20 @@ public:
     QXResult RemapReferences(QXDependencyContext& walk) override;
     QXResult CopyFrom(const QXObject& source, QXDependencyContext& walk) override;
 
-    QXResult CopyValueOut(void* destination, bool refresh) override;
-    QXResult StoreValue(const void* source, int size) override;
-    QXResult TakeValueFrom(QXParameter* other, bool refresh) override;
-    void* ReadValueAddress(bool refresh) override;
+    QXResult StoreValue(const void* source, int size = 0) override;
+    QXResult TakeValueFrom(QXParameter* other, bool refresh = true) override;
+    void* ReadValueAddress(bool refresh = true) override;
     void* WriteValueAddress() override;
-    QXResult ParseValueText(const char* text) override;
-    int FormatValueText(char* buffer, bool refresh) override;
+
+    /// Another type ends the binding.
+    QXResult ChangeType(int typeIndex) override;
 
     QXResult BindVariable(const char* name);
 
 private:
-    QXVariable* variable = nullptr;
+    /// Null while there is none. Brings the size up to date.
+    QXVariable* FindVariable();
+    void NotifyWritten();
+
+    JxString variableName; ///< looked up at each use, since variables go with their owners
 };

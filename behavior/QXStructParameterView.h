@@ -19,5 +19,5 @@ public:
 private:
     QXEngineContext* context = nullptr;
     const QXStructDescription* description = nullptr;
-    const QXObjectId* members = nullptr;
+    const void* memberIds = nullptr; ///< one after the other
 };

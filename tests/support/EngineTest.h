@@ -1,0 +1,28 @@
+#pragma once
+
+#include "Sources/QXEngineContext.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+/// A test in a started engine with one context, which writes its console lines into `console`. Tests that
+/// need more classes register them in their constructor's body and call MakeContext again.
+class EngineTest : public testing::Test
+{
+protected:
+    EngineTest();
+    ~EngineTest() override;
+
+    /// Ends the present context and makes a new one.
+    void MakeContext();
+
+    template <class T>
+    T* Create(QXClassId id, const char* name = nullptr, std::uint32_t options = 0)
+    {
+        return static_cast<T*>(context->CreateObject(id, name, options));
+    }
+
+    QXEngineContext* context = nullptr;
+    std::string console;
+};
