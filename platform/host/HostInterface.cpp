@@ -38,6 +38,7 @@ Interface::~Interface() = default;
 
 void Interface::OpenScene(std::unique_ptr<Scene> newScene)
 {
+    theHold = Hold(); // what it remembers is about the old scene
     scene = newScene ? std::move(newScene) : std::make_unique<Scene>();
     cancelled = false;
 }

@@ -3,9 +3,10 @@
 #include "platform/host/HostControllers.h"
 #include "platform/host/HostObjects.h"
 
-#include <array>
 #include <map>
-#include <optional>
+#include <memory>
+#include <string>
+#include <vector>
 
 /// Bits of a modifier's animation flags.
 struct ModifierFlags

@@ -139,13 +139,9 @@ HostObject* ParametricObject::ConvertTo(ClassId wanted, TimeValue t)
     return CanConvertTo(wanted) ? HandOut(MakeEditable(t).release()) : nullptr;
 }
 
-std::unique_ptr<HostObject> ParametricObject::MakeEditable(TimeValue t) const
+std::unique_ptr<HostObject> ParametricObject::MakeEditable(TimeValue) const
 {
-    if (!build)
-        return nullptr;
-    std::unique_ptr<HostObject> built = build(t);
-    built->validity = ValidityAt(t);
-    return built;
+    return build ? build() : nullptr;
 }
 
 std::unique_ptr<HostObject> ParametricObject::Clone(const Node*, Node*) const

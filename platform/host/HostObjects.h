@@ -58,7 +58,7 @@ public:
     /// Frees what is large, for objects that are out of use but keep their address.
     virtual void DropContent() {}
 
-    /// Of an object that doesn't change by itself.
+    /// When the object looks as it does now: always, unless modifiers made it for a time.
     Interval validity = Interval::Forever();
 
 private:
@@ -105,7 +105,7 @@ class HOST_API ParametricObject : public HostObject
 {
 public:
     /// Makes a triangle object, a patch object or a spline shape.
-    using Builder = std::function<std::unique_ptr<HostObject>(TimeValue)>;
+    using Builder = std::function<std::unique_ptr<HostObject>()>;
 
     /// Without a builder it converts to nothing.
     ParametricObject(std::uint32_t superClass, ClassId classId, std::string className,

@@ -36,8 +36,8 @@ std::unique_ptr<Scene> MakeBasicScene()
     Node* pair = scene->AddNode("Pair", dummy, team);
     pair->groupHead = true;
     Place(*scene, pair, {5, 0, 0});
-    auto brick = scene->Make<ParametricObject>(
-        GeometrySuperClass, BoxObjectClass, "Box", TriangleObjectClass, [](TimeValue) {
+    auto brick =
+        scene->Make<ParametricObject>(GeometrySuperClass, BoxObjectClass, "Box", TriangleObjectClass, [] {
             return std::make_unique<TriObject>(MakeBox({0, 0, 0}, {2, 1, 1}));
         });
     Place(*scene, scene->AddNode("Brick", brick, pair), {1, 1, 1});

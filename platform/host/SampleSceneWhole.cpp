@@ -286,7 +286,7 @@ private:
 
     ParametricObject* Bone(ClassId classId, const char* className)
     {
-        return Parametric(GeometrySuperClass, classId, className, TriangleObjectClass, [](TimeValue) {
+        return Parametric(GeometrySuperClass, classId, className, TriangleObjectClass, [] {
             return std::make_unique<TriObject>(MakeBox({-0.2f, -0.2f, 0}, {0.2f, 0.2f, 3}));
         });
     }
@@ -401,7 +401,7 @@ private:
         node->offsetRotation = Quat::FromAngleAxis(Degrees(90), {1, 0, 0});
 
         // Its splines come from parameters, so that each conversion makes a copy.
-        auto arc = Parametric(ShapeSuperClass, {0x42, 1}, "Arc", SplineShapeClass, [](TimeValue) {
+        auto arc = Parametric(ShapeSuperClass, {0x42, 1}, "Arc", SplineShapeClass, [] {
             BezierShape shape;
             shape.splines = {{{{.point = {0, 0, 0}, .outVector = {1, 0, 0}},
                                {.point = {4, 4, 0}, .inVector = {0, -1, 0}, .outVector = {0, 1, 0}},

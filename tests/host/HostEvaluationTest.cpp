@@ -84,7 +84,7 @@ TEST_F(HostEvaluation, ConversionsThatDifferAreTemporaries)
     EXPECT_EQ(base->ConvertTo(PatchObjectClass, 0), nullptr);
 
     ParametricObject box(GeometrySuperClass, BoxObjectClass, "Box", TriangleObjectClass,
-                         [](TimeValue) { return std::make_unique<TriObject>(Triangle()); });
+                         [] { return std::make_unique<TriObject>(Triangle()); });
     ASSERT_TRUE(box.CanConvertTo(TriangleObjectClass));
     int before = ReferenceMaker::LiveTemporaries();
     HostObject* mesh = box.ConvertTo(TriangleObjectClass, 0);
