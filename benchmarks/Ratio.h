@@ -3,6 +3,7 @@
 #include <benchmark/benchmark.h>
 
 #include <chrono>
+#include <malloc.h>
 
 /// Runs a piece of work and its plain baseline by turns. The time shown is that of the work; the counter
 /// "ratio" is its share of the baseline's time: below 1 it is faster.
@@ -11,6 +12,7 @@ void MeasureAgainst(benchmark::State& state, const Baseline& baseline, const Wor
 {
     using Clock = std::chrono::steady_clock;
     const auto seconds = [](const auto& piece) {
+        malloc_trim(0); // the heap tidies up late: no piece pays for the one before
         const Clock::time_point start = Clock::now();
         piece();
         benchmark::ClobberMemory();

@@ -1,12 +1,19 @@
 #include "benchmarks/Ratio.h"
 
+#include "mathlib/JxHashMap.h"
+#include "mathlib/JxMemoryPools.h"
 #include "mathlib/JxPixelConverter.h"
 #include "mathlib/JxTransform.h"
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <numeric>
+#include <random>
+#include <string>
+#include <unordered_map>
 #include <vector>
 
 namespace {
@@ -167,5 +174,68 @@ void PictureTo256Colors(benchmark::State& state)
     state.counters["mean_error"] = error / static_cast<double>(indexes.size() * 3);
 }
 BENCHMARK(PictureTo256Colors)->Unit(benchmark::kMillisecond);
+/// Objects of mixed size, made in a row and freed in random order, against the general heap.
+void PooledObjects(benchmark::State& state)
+{
+    struct Object
+    {
+        std::size_t size;
+        void* block;
+    };
+    std::mt19937 random(1);
+    std::vector<Object> objects(state.range(0));
+    for (Object& object : objects)
+        object.size = 8 * (random() % 32 + 1);
+    std::vector<int> order(objects.size());
+    std::iota(order.begin(), order.end(), 0);
+    std::shuffle(order.begin(), order.end(), random);
+
+    const auto makeAndFree = [&](auto make, auto free) {
+        for (Object& object : objects)
+            std::memset(object.block = make(object.size), 1, object.size);
+        for (int index : order)
+            free(objects[index].size, objects[index].block);
+    };
+    JxMemoryPools& pools = JxMemoryPools::Instance();
+    MeasureAgainst(
+        state,
+        [&] {
+            makeAndFree([](std::size_t size) { return std::malloc(size); },
+                        [](std::size_t, void* block) { std::free(block); });
+        },
+        [&] {
+            makeAndFree([&](std::size_t size) { return pools.AllocateObject(size); },
+                        [&](std::size_t size, void* block) { pools.FreeObject(size, block); });
+        });
+}
+BENCHMARK(PooledObjects)->Arg(1'000'000)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+/// Names inserted into a table and looked up in another order, against std::unordered_map.
+void TextKeys(benchmark::State& state)
+{
+    std::vector<std::string> names;
+    for (int i = 0; i < state.range(0); ++i)
+        names.push_back("Object " + std::to_string(i));
+    std::vector<std::string> wanted = names;
+    std::shuffle(wanted.begin(), wanted.end(), std::mt19937(1));
+
+    MeasureAgainst(
+        state,
+        [&] {
+            std::unordered_map<std::string, int> map;
+            for (const std::string& name : names)
+                map.emplace(name, 1);
+            for (const std::string& name : wanted)
+                benchmark::DoNotOptimize(map.find(name));
+        },
+        [&] {
+            JxHashMap<JxString, int> map;
+            for (const std::string& name : names)
+                map.Insert(name.c_str(), 1);
+            for (const std::string& name : wanted)
+                benchmark::DoNotOptimize(map.FindValue(name.c_str()));
+        });
+}
+BENCHMARK(TextKeys)->Arg(100'000)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 } // namespace

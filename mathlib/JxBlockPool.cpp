@@ -3,6 +3,11 @@
 #include <cstring>
 #include <sanitizer/asan_interface.h>
 
+static std::uintptr_t Address(const void* block)
+{
+    return reinterpret_cast<std::uintptr_t>(block);
+}
+
 JxBlockPool::JxBlockPool(std::size_t blockSize, std::size_t chunkBytes)
     : blockSize(std::max(blockSize, sizeof(std::uint32_t))), blocksPerChunk(chunkBytes / this->blockSize)
 {
@@ -18,38 +23,44 @@ void* JxBlockPool::Allocate()
     std::byte* const block = chunk.storage.get() + chunk.firstFree * blockSize;
     ASAN_UNPOISON_MEMORY_REGION(block, blockSize);
     std::memcpy(&chunk.firstFree, block, sizeof chunk.firstFree);
-    --chunk.freeCount;
+    if (--chunk.freeCount == 0)
+        fullChunks.SetBit(current);
     std::memset(block, 0, blockSize);
     return block;
 }
 
 void JxBlockPool::Release(void* block)
 {
-    const int index = ChunkHolding(static_cast<std::byte*>(block));
-    assert(index >= 0);
-    if (index < 0)
+    __builtin_prefetch(block, 1); // it comes from memory while its chunk is searched
+    const int place = PlaceOf(block);
+    const std::size_t offset = place < 0 ? SIZE_MAX : Address(block) - places[place].start;
+    assert(offset < blocksPerChunk * blockSize);
+    if (offset >= blocksPerChunk * blockSize)
         return;
-    lastTouched = index;
+    const int index = places[place].chunk;
     Chunk& chunk = chunks[index];
     std::memcpy(block, &chunk.firstFree, sizeof chunk.firstFree);
-    chunk.firstFree =
-        static_cast<std::uint32_t>((static_cast<std::byte*>(block) - chunk.storage.get()) / blockSize);
+    chunk.firstFree = static_cast<std::uint32_t>(offset / blockSize);
     ASAN_POISON_MEMORY_REGION(block, blockSize);
-    if (++chunk.freeCount == blocksPerChunk)
+    if (chunk.freeCount++ == 0)
+        fullChunks.ClearBit(index);
+    if (chunk.freeCount == blocksPerChunk)
         KeepLast(index);
 }
 
 void JxBlockPool::Clear()
 {
     chunks.Clear();
-    current = lastTouched = -1;
+    places.Clear();
+    fullChunks.ClearAll();
+    current = -1;
 }
 
 int JxBlockPool::ChunkWithFreeBlock()
 {
-    for (int i = 0; i < chunks.Count(); ++i)
-        if (chunks[i].freeCount > 0)
-            return i;
+    const int found = static_cast<int>(fullChunks.FindClearBit(0));
+    if (found < chunks.Count())
+        return found;
 
     Chunk chunk;
     chunk.storage = std::make_unique_for_overwrite<std::byte[]>(blocksPerChunk * blockSize);
@@ -59,35 +70,42 @@ int JxBlockPool::ChunkWithFreeBlock()
         std::memcpy(chunk.storage.get() + i * blockSize, &next, sizeof next);
     }
     ASAN_POISON_MEMORY_REGION(chunk.storage.get(), blocksPerChunk * blockSize);
+    const void* const start = chunk.storage.get();
+    places.Insert(PlaceOf(start) + 1, {Address(start), chunks.Count()});
     chunks.PushBack(std::move(chunk));
-    return lastTouched = chunks.Count() - 1;
+    return chunks.Count() - 1;
 }
 
-int JxBlockPool::ChunkHolding(const std::byte* block) const
+/// Index of the last place that starts at or before the block, -1 when there is none.
+int JxBlockPool::PlaceOf(const void* block) const
 {
-    const auto holds = [&](int index) {
-        const std::byte* const storage = chunks[index].storage.get();
-        return !std::less<>()(block, storage) && std::less<>()(block, storage + blocksPerChunk * blockSize);
-    };
-    // Blocks made together are mostly released together, so the search spreads from the last chunk touched.
-    for (int before = lastTouched, after = lastTouched + 1; before >= 0 || after < chunks.Count();
-         --before, ++after) {
-        if (before >= 0 && holds(before))
-            return before;
-        if (after < chunks.Count() && holds(after))
-            return after;
+    // Each step is a choice between two numbers, not a branch that can't be foretold.
+    const Place* place = places.begin();
+    for (int rest = places.Count(); rest > 1;) {
+        const int half = rest / 2;
+        place += place[half].start <= Address(block) ? half : 0;
+        rest -= half;
     }
-    return -1;
+    const bool none = places.IsEmpty() || Address(block) < place->start;
+    return none ? -1 : static_cast<int>(place - places.begin());
 }
 
 // One chunk without a block in use is kept, at the end, so that a chunk doesn't come and go with each block.
 void JxBlockPool::KeepLast(int emptied)
 {
-    if (emptied != chunks.Count() - 1) {
-        if (chunks.Back().freeCount == blocksPerChunk)
-            chunks.GrowBy(-1);
-        std::swap(chunks[emptied], chunks.Back());
-        current = 0;
+    int last = chunks.Count() - 1;
+    if (emptied == last)
+        return;
+    if (chunks[last].freeCount == blocksPerChunk) {
+        places.RemoveAt(PlaceOf(chunks[last].storage.get()));
+        chunks.RemoveAt(last--);
     }
-    lastTouched = chunks.Count() - 1;
+    std::swap(chunks[emptied], chunks[last]);
+    places[PlaceOf(chunks[emptied].storage.get())].chunk = emptied;
+    places[PlaceOf(chunks[last].storage.get())].chunk = last;
+    if (chunks[emptied].freeCount == 0) {
+        fullChunks.SetBit(emptied);
+        fullChunks.ClearBit(last);
+    }
+    current = 0;
 }

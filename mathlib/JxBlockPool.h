@@ -1,6 +1,7 @@
 #pragma once
 
 #include "mathlib/JxArray.h"
+#include "mathlib/JxBitSet.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -30,14 +31,20 @@ private:
         std::uint32_t firstFree = 0; // each free block starts with the index of the next one
         std::uint32_t freeCount = 0;
     };
+    struct Place
+    {
+        std::uintptr_t start;
+        int chunk;
+    };
 
     int ChunkWithFreeBlock();
-    int ChunkHolding(const std::byte* block) const;
+    int PlaceOf(const void* block) const;
     void KeepLast(int emptied);
 
     std::size_t blockSize;
     std::size_t blocksPerChunk;
     JxArray<Chunk> chunks;
-    int current = -1;     // serves the next block
-    int lastTouched = -1; // where the next search by address starts
+    JxBitSet fullChunks;
+    JxArray<Place> places; // of all chunks, by address
+    int current = -1;      // serves the next block
 };
