@@ -64,9 +64,9 @@ public:
     bool IsEmpty() const { return count == 0; }
 
     T* begin() { return slots.get(); }
-    T* end() { return slots.get() + count; }
+    T* end() { return begin() + Size(); }
     const T* begin() const { return slots.get(); }
-    const T* end() const { return slots.get() + count; }
+    const T* end() const { return begin() + Size(); }
 
     T& operator[](int index)
     {
@@ -210,6 +210,9 @@ public:
     void Free() { JxArray().Swap(*this); }
 
 private:
+    // Shows the compiler that the count is never negative; it warns of impossible copies otherwise.
+    std::uint32_t Size() const { return static_cast<std::uint32_t>(count); }
+
     template <class Array>
     static auto At(Array& array, int index)
     {

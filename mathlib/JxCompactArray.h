@@ -21,9 +21,9 @@ public:
     bool IsEmpty() const { return count == 0; }
 
     T* begin() { return elements.get(); }
-    T* end() { return elements.get() + count; }
+    T* end() { return begin() + Size(); }
     const T* begin() const { return elements.get(); }
-    const T* end() const { return elements.get() + count; }
+    const T* end() const { return begin() + Size(); }
 
     T& operator[](int index)
     {
@@ -102,6 +102,9 @@ public:
     void Free() { JxCompactArray().Swap(*this); }
 
 private:
+    // Shows the compiler that the count is never negative; it warns of impossible copies otherwise.
+    std::uint32_t Size() const { return static_cast<std::uint32_t>(count); }
+
     std::unique_ptr<T[]> elements;
     int count = 0;
 };
