@@ -37,9 +37,26 @@ bool HasType(const QXObject& parameter, const QXParameterTypeRecord* type)
                : static_cast<const QXParameter&>(parameter).GetType() == type;
 }
 
-/// Gives all parameters of one type another; -1 leaves them without one. True when there were any.
-bool ChangeParameterTypes(QXEngineContext& context, const QXParameterTypeRecord* type, int newIndex)
+bool IsPlainWord(const QXParameterTypeRecord* type)
 {
+    return QXParameter::IsInPlaceType(type) && !type->holdsPointer && type->destroy == nullptr;
+}
+
+/// Gives all parameters of one type another, or none for null. Numbers stay what they are. True when there
+/// were any.
+bool ChangeParameterTypes(QXEngineContext& context, const QXParameterTypeRecord* type,
+                          const QXParameterTypeRecord* next)
+{
+    const int newIndex = next != nullptr ? next->index : -1;
+    const bool keepsValues = IsPlainWord(type) && IsPlainWord(next);
+    const auto change = [=](QXParameter& parameter) {
+        std::uint32_t value = 0;
+        const bool kept = keepsValues && parameter.CopyValueOut(&value, false) == QXResults::Ok;
+        parameter.ChangeType(newIndex);
+        if (kept)
+            parameter.StoreValue(&value, sizeof(value));
+    };
+
     bool any = false;
     for (const QXClassId classId : {QXClassIds::ParameterIn, QXClassIds::Parameter, QXClassIds::ParameterOut,
                                     QXClassIds::ParameterLocal, QXClassIds::ParameterVariable}) {
@@ -55,7 +72,7 @@ bool ChangeParameterTypes(QXEngineContext& context, const QXParameterTypeRecord*
             if (classId == QXClassIds::ParameterIn)
                 static_cast<QXParameterIn*>(parameter)->ChangeType(newIndex);
             else
-                static_cast<QXParameter*>(parameter)->ChangeType(newIndex);
+                change(static_cast<QXParameter&>(*parameter));
         }
     }
     return any;
@@ -253,7 +270,7 @@ QXResult QXParameterManager::UnregisterType(const QXGuid& guid)
         return QXResults::InvalidParameter;
 
     // Values still need their type to be let go.
-    if (ChangeParameterTypes(*GetContext(), types[index].get(), -1))
+    if (ChangeParameterTypes(*GetContext(), types[index].get(), nullptr))
         GetContext()->OutputToConsole("Warning : Some parameters are not valid any more.", true);
     for (const std::unique_ptr<Operation>& operation : operations) {
         for (int i = operation != nullptr ? operation->functions.Count() - 1 : -1; i >= 0; --i) {
@@ -276,10 +293,10 @@ QXResult QXParameterManager::UnregisterType(const QXGuid& guid)
 QXResult QXParameterManager::RetypeParameters(const QXGuid& oldGuid, const QXGuid& newGuid)
 {
     const QXParameterTypeRecord* type = GetTypeRecordByGuid(oldGuid);
-    const int newIndex = GetTypeIndex(newGuid);
-    if (type == nullptr || newIndex < 0)
+    const QXParameterTypeRecord* next = GetTypeRecordByGuid(newGuid);
+    if (type == nullptr || next == nullptr)
         return QXResults::InvalidGUID;
-    ChangeParameterTypes(*GetContext(), type, newIndex);
+    ChangeParameterTypes(*GetContext(), type, next);
     return QXResults::Ok;
 }
 

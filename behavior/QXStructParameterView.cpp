@@ -13,8 +13,11 @@ QXStructParameterView::QXStructParameterView(QXParameter* structure, bool refres
         return;
     context = structure->GetContext();
     description = context->GetParameterManager()->GetStructDescription(structure->GetTypeIndex());
-    if (description != nullptr)
-        memberIds = structure->ReadValueAddress(refresh);
+    if (description == nullptr)
+        return;
+    const void* value = structure->ReadValueAddress(refresh);
+    if (structure->GetDataSize() == static_cast<int>(sizeof(QXObjectId)) * GetMemberCount())
+        memberIds = value;
 }
 
 int QXStructParameterView::GetMemberCount() const

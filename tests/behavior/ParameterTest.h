@@ -1,0 +1,41 @@
+#pragma once
+
+#include "Sources/QXParameterManager.h"
+#include "behavior/QXParameterIn.h"
+#include "behavior/QXParameterOut.h"
+#include "behavior/QXParameterTypes.h"
+#include "behavior/QXParameterVariable.h"
+#include "tests/support/EngineTest.h"
+
+/// Parameters of a test, made by class and type.
+class ParameterTest : public EngineTest
+{
+protected:
+    QXParameter* Make(const QXGuid& type, const char* text = nullptr)
+    {
+        return Make<QXParameter>(QXClassIds::Parameter, type, text);
+    }
+    QXParameterOut* MakeOut(const QXGuid& type, const char* text = nullptr)
+    {
+        return Make<QXParameterOut>(QXClassIds::ParameterOut, type, text);
+    }
+
+    template <class T>
+    T* Make(QXClassId id, const QXGuid& type, const char* text = nullptr)
+    {
+        T* parameter = Create<T>(id);
+        parameter->ChangeTypeByGuid(type);
+        if (text != nullptr)
+            parameter->ParseValueText(text);
+        return parameter;
+    }
+
+    static std::string TextOf(QXParameter* parameter)
+    {
+        std::string text(parameter->FormatValueText(nullptr), 0);
+        parameter->FormatValueText(text.data());
+        return text.c_str();
+    }
+
+    QXParameterManager* manager = context->GetParameterManager();
+};
