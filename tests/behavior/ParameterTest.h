@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Sources/QXChunk.h"
 #include "Sources/QXParameterManager.h"
 #include "behavior/QXParameterIn.h"
 #include "behavior/QXParameterOut.h"
@@ -20,6 +21,11 @@ protected:
         return Make<QXParameterOut>(QXClassIds::ParameterOut, type, text);
     }
 
+    QXParameterLocal* MakeLocal(const QXGuid& type)
+    {
+        return Make<QXParameterLocal>(QXClassIds::ParameterLocal, type);
+    }
+
     template <class T>
     T* Make(QXClassId id, const QXGuid& type, const char* text = nullptr)
     {
@@ -30,6 +36,32 @@ protected:
         return parameter;
     }
 
+    /// An input can get its source from a file only.
+    QXParameterIn* MakeIn(const QXGuid& type, const QXObject* source)
+    {
+        auto* input = Create<QXParameterIn>(QXClassIds::ParameterIn);
+        Connect(input, type, source);
+        return input;
+    }
+    static void Connect(QXParameterIn* input, const QXGuid& type, const QXObject* source)
+    {
+        constexpr std::uint32_t Shared = 0x800;
+        constexpr std::uint32_t Direct = 0x1000;
+        std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::ParameterIn);
+        chunk->BeginWriting();
+        chunk->SetObjectVersion(10);
+        chunk->BeginSection(source->ClassId() == QXClassIds::ParameterIn ? Shared : Direct);
+        chunk->PutGuid(type);
+        chunk->PutObject(source);
+        chunk->Finish();
+        EXPECT_EQ(input->LoadState(chunk.get(), nullptr), 0);
+    }
+    static int ValueOf(QXParameter* parameter)
+    {
+        int value = -1;
+        parameter->CopyValueOut(&value);
+        return value;
+    }
     static std::string TextOf(QXParameter* parameter)
     {
         std::string text(parameter->FormatValueText(nullptr), 0);
