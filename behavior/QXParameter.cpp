@@ -20,6 +20,15 @@ std::unique_ptr<std::uint8_t[]> NewBlock(int size)
     return std::make_unique<std::uint8_t[]>(static_cast<std::size_t>(size) + 1);
 }
 
+/// Most values are one word, which then is a single instruction.
+void MoveValue(void* destination, const void* source, int size)
+{
+    if (size == 4)
+        std::memmove(destination, source, 4);
+    else
+        std::memmove(destination, source, static_cast<std::size_t>(size));
+}
+
 /// Whether a value can stay as it is when its type changes to a related one.
 bool IsStoredAlike(const QXParameterTypeRecord& type, const QXParameterTypeRecord& next)
 {
@@ -138,7 +147,7 @@ QXResult QXParameter::CopyValueOut(void* destination, bool refresh)
     const void* value = ReadValueAddress(refresh);
     if (value == nullptr || size == 0)
         return QXResults::NotInitialized;
-    std::memcpy(destination, value, static_cast<std::size_t>(size));
+    MoveValue(destination, value, size);
     return QXResults::Ok;
 }
 
@@ -156,7 +165,7 @@ QXResult QXParameter::StoreValue(const void* source, int newSize)
     if (ValueAddress() == nullptr || size == 0)
         return QXResults::NotInitialized;
     if (source != nullptr)
-        std::memmove(ValueAddress(), source, static_cast<std::size_t>(size));
+        MoveValue(ValueAddress(), source, size);
     return QXResults::Ok;
 }
 
