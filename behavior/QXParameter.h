@@ -40,7 +40,7 @@ public:
     QXResult CopyFrom(const QXObject& source, QXDependencyContext& walk) override;
 
     /// With refresh, a value that is computed on demand is computed first.
-    virtual QXResult CopyValueOut(void* destination, bool refresh = true);
+    QXResult CopyValueOut(void* destination, bool refresh = true);
     /// Size 0 keeps the present size. The source may be null to size the value only, and may lie in the value
     /// itself.
     virtual QXResult StoreValue(const void* source, int size = 0);
