@@ -3,14 +3,18 @@
 #include "Sources/QXChunkCursors.h"
 #include "Sources/QXTypes.h"
 #include "mathlib/JxArray.h"
+#include "mathlib/JxImageDesc.h"
 #include "mathlib/JxPoolObject.h"
 
 #include <memory>
 
 class JxString;
+class QXBitmapReader;
 struct JxMat4;
 struct JxVec3;
+struct QXBitmapSettings;
 struct QXChunkLayout;
+struct QXPicture;
 
 /// Options byte of a chunk's header.
 struct QXChunkOptions
@@ -199,6 +203,23 @@ public:
     void MarkDamaged() { damaged = true; }
     /// What LoadState answers at its end: 0, or -22 for a damaged chunk.
     QXResult LoadResult() const { return damaged ? -22 : 0; }
+
+    // Pictures
+
+    /// Writes the colours plane by plane; null stands for no picture. False, with no picture written, when
+    /// the format can't be turned into 32-bit ARGB.
+    bool PutRawBitmap(const JxImageDesc* image);
+    /// As 32-bit ARGB; empty when there is none or it is damaged.
+    QXPicture FetchRawBitmap();
+
+    /// Writes an image file made by the reader, and the alpha when the reader can't keep it; null stands for
+    /// no picture. False, with nothing written, when the reader refuses the picture.
+    bool PutEncodedBitmap(const JxImageDesc* image, QXBitmapReader& reader, const QXBitmapSettings& settings);
+    /// In the given format if it can be had, else as 32-bit ARGB; empty when there is no picture or no reader
+    /// for it.
+    QXPicture FetchEncodedBitmap(JxPixelFormat format);
+    /// A picture of the older form, with a mark for its kind of file.
+    QXPicture FetchLegacyBitmap();
 
     // Stored form
 
