@@ -1,0 +1,171 @@
+#include "readers/ReaderSupport.h"
+
+#include "Sources/QXBitmapSettings.h"
+#include "mathlib/JxFile.h"
+#include "mathlib/JxPixelConverter.h"
+
+#include <algorithm>
+#include <new>
+
+static constexpr std::int64_t LargestBlock = 0x7fffffff;
+static constexpr std::size_t BlockAlignment = 16;
+
+JxAlignedPtr<std::uint8_t> AllocatePixels(std::int64_t size)
+{
+    try {
+        return JxAlignedPtr<std::uint8_t>(
+            static_cast<std::uint8_t*>(JxAlignedAlloc(static_cast<std::size_t>(size), BlockAlignment)));
+    } catch (const std::bad_alloc&) {
+        return nullptr;
+    }
+}
+
+std::int64_t PackedSize(std::int64_t width, std::int64_t height, std::int64_t bitsPerPixel)
+{
+    if (width < 1 || height < 1 || width > LargestBlock || height > LargestBlock)
+        return 0;
+    const std::int64_t lineSize = (width * bitsPerPixel + 7) / 8;
+    return lineSize <= LargestBlock / height ? lineSize * height : 0;
+}
+
+FileBytes::FileBytes(const void* bytes, int size)
+{
+    if (bytes != nullptr && size > 0)
+        this->bytes = {static_cast<const std::uint8_t*>(bytes), static_cast<std::size_t>(size)};
+}
+
+FileBytes::FileBytes(const char* fileName)
+{
+    JxFile file;
+    if (file.Open(fileName, JxFileMode::Read))
+        *this = FileBytes(file);
+}
+
+FileBytes::FileBytes(JxFile& file)
+{
+    const std::int64_t size = file.Size();
+    if (size < 1 || size > LargestBlock)
+        return;
+    owned = AllocatePixels(size);
+    if (owned != nullptr && file.Read(owned.get(), static_cast<int>(size)) == size)
+        bytes = {owned.get(), static_cast<std::size_t>(size)};
+}
+
+void FileBytes::Release()
+{
+    bytes = {};
+    owned.reset();
+}
+
+std::uint8_t* OutputBlock::Extend(std::int64_t count)
+{
+    if (count > LargestBlock - size)
+        return nullptr;
+    if (size + count > capacity) {
+        // Doubling keeps the copying down; a first piece often is the whole file.
+        const std::int64_t newCapacity = std::min(std::max(size + count, 2 * capacity), LargestBlock);
+        JxAlignedPtr<std::uint8_t> larger = AllocatePixels(newCapacity);
+        if (larger == nullptr)
+            return nullptr;
+        std::copy_n(block.get(), size, larger.get());
+        block = std::move(larger);
+        capacity = newCapacity;
+    }
+    std::uint8_t* const added = block.get() + size;
+    std::fill_n(added, count, std::uint8_t{0});
+    size += count;
+    return added;
+}
+
+bool OutputBlock::Write(std::int64_t position, const void* from, std::int64_t count)
+{
+    if (count > LargestBlock - position)
+        return false;
+    const std::int64_t end = position + count;
+    if (end > size && Extend(end - size) == nullptr)
+        return false;
+    std::copy_n(static_cast<const std::uint8_t*>(from), count, block.get() + position);
+    return true;
+}
+
+int OutputBlock::Take(std::uint8_t** taken)
+{
+    *taken = size > 0 ? block.release() : nullptr;
+    return static_cast<int>(size);
+}
+
+bool OutputBlock::SaveAs(const char* fileName) const
+{
+    JxFile file;
+    return file.Open(fileName, JxFileMode::Write) && SaveTo(file);
+}
+
+bool OutputBlock::SaveTo(JxFile& file) const
+{
+    const bool isWritten = file.Write(Data(), static_cast<int>(size)) == size;
+    return file.Close() && isWritten;
+}
+
+PictureToSave::PictureToSave(const QXBitmapSettings& settings, JxPixelFormat format)
+{
+    JxImageDesc source = settings.desc;
+    source.image = settings.data;
+    JxImageDescForPixelFormat(format, desc);
+    desc.width = source.width;
+    desc.height = source.height;
+    const std::int64_t size = PackedSize(source.width, source.height, desc.bitsPerPixel);
+    if (source.image == nullptr || size == 0)
+        return;
+    const std::int64_t lineSize = size / source.height;
+    if (JxPixelFormatOfImage(source) == format && source.bytesPerLine >= lineSize) {
+        desc = source;
+        return;
+    }
+    converted = AllocatePixels(size);
+    desc.bytesPerLine = static_cast<std::int32_t>(lineSize);
+    desc.image = converted.get();
+    if (converted == nullptr || !JxConvertImage(source, desc))
+        desc.image = nullptr;
+}
+
+// The library stores the colours that it finds as red, green and blue, whatever the masks say.
+static JxImageDesc PaletteLayout()
+{
+    JxImageDesc desc;
+    desc.bitsPerPixel = 8;
+    desc.redMask = desc.greenMask = desc.blueMask = desc.alphaMask = 0xff;
+    desc.bytesPerPaletteEntry = 4;
+    desc.paletteEntryCount = PalettePictureToSave::ColorCount;
+    return desc;
+}
+
+static bool HasPaletteLayout(JxImageDesc desc)
+{
+    JxImageDesc layout = PaletteLayout();
+    layout.width = desc.width;
+    layout.height = desc.height;
+    layout.bytesPerLine = desc.bytesPerLine;
+    return desc.palette != nullptr && !(desc != layout);
+}
+
+PalettePictureToSave::PalettePictureToSave(const QXBitmapSettings& settings)
+{
+    const JxImageDesc& given = settings.desc;
+    if (HasPaletteLayout(given) && PackedSize(given.width, given.height, 8) > 0 &&
+        given.bytesPerLine >= given.width) {
+        desc = given;
+        desc.image = settings.data;
+        return;
+    }
+    const PictureToSave colors(settings, JxPixelFormats::Argb8888);
+    if (!colors.IsValid())
+        return;
+    desc = PaletteLayout();
+    desc.width = desc.bytesPerLine = colors.Width();
+    desc.height = colors.Height();
+    desc.palette = palette;
+    indexes = AllocatePixels(std::int64_t{desc.width} * desc.height);
+    desc.image = indexes.get();
+    if (indexes == nullptr || !JxConvertImage(colors.Desc(), desc))
+        desc.image = nullptr;
+}
