@@ -195,6 +195,25 @@ private:
     };
     struct Movie;
 
+    bool HasSlot(int index) const;
+    const Slot* FindSlot(int index) const;
+    Slot* FindSlot(int index);
+    void KeepCurrentSlotInside();
+    void DropPictures();
+    JxPixelFormat SlotFormat() const;
+    bool TakesSizeOf(int slot) const;
+    bool PutPicture(int slot, QXPicture&& picture);
+    void ChoosePixelFormat(const JxImageDesc& loaded, const JxImageDesc* wanted);
+    void DropReloadablePixels();
+    bool ResolveFileName(JxString& name) const;
+    bool ShowFrame(int frame);
+
+    bool SaveEncodedImages(QXChunk& chunk, std::uint32_t tag);
+    void SaveRawImages(QXChunk& chunk, std::uint32_t tag, const std::vector<bool>& savedAsFiles);
+    template <class Fetch>
+    void LoadImages(QXChunk& chunk, int count, Fetch fetch);
+    void LoadFileNames(QXChunk& chunk);
+
     QXEngineContext* context;
     std::unique_ptr<Movie> movie;
     std::vector<Slot> slots;

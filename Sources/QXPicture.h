@@ -6,6 +6,9 @@
 #include <cstdint>
 #include <memory>
 
+class QXBitmapReader;
+struct QXBitmapSettings;
+
 /// A picture that owns its pixels, which lie line by line without gaps.
 struct QXPicture
 {
@@ -16,6 +19,9 @@ struct QXPicture
     QXPicture(const JxImageDesc& desc, std::uint8_t* pixels);
 
     bool IsEmpty() const { return pixels == nullptr; }
+    JxPixelFormat Format() const { return JxPixelFormatOfImage(desc); }
+    /// In bytes.
+    std::int64_t Size() const;
 
     JxImageDesc desc; ///< its image pointer is that of the pixels
     JxAlignedPtr<std::uint8_t> pixels;
@@ -25,9 +31,19 @@ struct QXPicture
 /// such as those with a palette, and for sizes above 2 GB.
 std::int64_t QXPictureSize(int width, int height, JxPixelFormat format);
 
+/// Empty for an empty picture.
+QXPicture QXCopyPicture(const QXPicture& source);
+
 /// The picture in another format; empty when there is no way from one to the other. Where the source has no
 /// alpha it is opaque.
 QXPicture QXConvertPicture(const JxImageDesc& source, JxPixelFormat format);
+
+/// The picture that a reader has loaded, in the given format. Takes the pixels out of the reader's record
+/// when they can stay as they are.
+QXPicture QXTakePicture(QXBitmapSettings& loaded, JxPixelFormat format);
+
+/// Has a reader that can choose load pictures in that format. An unknown format changes nothing.
+void QXAskForPixelFormat(QXBitmapReader& reader, JxPixelFormat format);
 
 /// Ends readers, which belong to whoever asked for them.
 struct QXReaderDeleter
