@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <bitset>
 #include <cstring>
+#include <utility>
 
 namespace {
 
@@ -142,12 +143,16 @@ QXPicture QXChunk::FetchRawBitmap()
     SkipWords(3); // the colour masks are those of 32-bit ARGB
     const std::uint32_t coding = FetchDword() & PlaneCoding::Mask;
 
+    const bool wasDamaged = std::exchange(damaged, false);
     Plane planes[ChannelCount];
     for (Plane& plane : planes) {
         plane.size = FetchSize();
         plane.bytes = reinterpret_cast<const std::uint8_t*>(ReadAddress());
         FetchRawBytes(static_cast<int>(plane.size), nullptr);
     }
+    const bool hasAllPlanes = !damaged;
+    damaged = damaged || wasDamaged;
+
     std::unique_ptr<std::uint8_t[]> decoded[Alpha];
     if (coding == PlaneCoding::Dct) {
         for (int i = 0; i < Alpha; ++i) {
@@ -162,7 +167,7 @@ QXPicture QXChunk::FetchRawBitmap()
     });
     if (coding > PlaneCoding::Dct)
         return {};
-    if (width <= 0 || height <= 0 || !isWhole) {
+    if (width <= 0 || height <= 0 || !hasAllPlanes || !isWhole) {
         MarkDamaged();
         return {};
     }

@@ -1,0 +1,320 @@
+#include "Sources/QXBitmapData.h"
+
+#include "Sources/QXChunk.h"
+#include "Sources/QXMovieReader.h"
+#include "Sources/QXPathManager.h"
+#include "mathlib/JxPixelConverter.h"
+#include "tests/support/EngineTest.h"
+#include "tests/support/FakeImageReader.h"
+#include "tests/support/TempFolder.h"
+
+namespace {
+
+constexpr QXBitmapSectionTags Tags = {0x1000, 0x100000, 0x20000, 0x10000, 0x4000};
+
+/// A movie of three frames, whose first line is red and whose second has the number of the frame.
+class FakeMovieReader : public QXMovieReader
+{
+public:
+    FakeMovieReader() : QXMovieReader(QXBitmapSettings()) {}
+
+    static void Register()
+    {
+        const QXPluginEntry entry({1, 2}, QXFileExtension("movie"), "", "", "", 1, nullptr, nullptr,
+                                  QXMovieReaders);
+        QXGetPluginManager()->RegisterPlugin(0, &entry, nullptr,
+                                             [](int) -> QXDataReader* { return new FakeMovieReader; });
+    }
+
+    const QXPluginEntry* GetPluginEntry() const override { return nullptr; }
+    int CountFrames() override { return 3; }
+    int GetDuration() override { return 1000; }
+    int OpenFile(const char* name) override { return JxStringRef(name) == "broken.movie" ? 3 : 0; }
+    int ReadFrame(int frame, QXBitmapSettings** loaded) override
+    {
+        if (frame < 0 || frame >= CountFrames())
+            return 1;
+        pixels[0] = 0xFF000000u + static_cast<std::uint32_t>(frame);
+        settings.desc = QXPicture(1, 2, JxPixelFormats::Argb8888).desc;
+        settings.data = reinterpret_cast<std::uint8_t*>(pixels);
+        *loaded = &settings;
+        return 0;
+    }
+
+private:
+    std::uint32_t pixels[2] = {0, 0xFFFF0000};
+};
+
+class QXBitmapDataTest : public EngineTest
+{
+protected:
+    QXBitmapDataTest() : bitmap(context) { FakeImageReader::Register(); }
+
+    std::string WriteImage(const char* name, int width, int height, JxPixelFormat format, std::uint32_t pixel)
+    {
+        return folder.Write(name, FakeImageReader::File(width, height, format, pixel));
+    }
+
+    TempFolder folder;
+    QXBitmapData bitmap;
+};
+
+QXPicture Gradient(int width, int height, JxPixelFormat format)
+{
+    QXPicture picture(width, height, format);
+    for (std::int64_t i = 0; i < picture.Size(); ++i)
+        picture.pixels[i] = static_cast<std::uint8_t>(i * 29 + 7);
+    return picture;
+}
+
+std::vector<std::uint32_t> PixelsOf(const QXBitmapData& bitmap, int slot)
+{
+    std::vector<std::uint32_t> pixels;
+    for (int row = 0; row < bitmap.ImageHeight(); ++row)
+        for (int column = 0; column < bitmap.ImageWidth(); ++column)
+            pixels.push_back(bitmap.PixelAt(column, row, slot));
+    return pixels;
+}
+
+} // namespace
+
+TEST_F(QXBitmapDataTest, TheFirstPictureDecidesTheSizeOfAllOthers)
+{
+    EXPECT_FALSE(bitmap.CreateSlotImage(0, 32, 32, 0));
+    ASSERT_TRUE(bitmap.CreateSlotImage(64, 32, 32, 2));
+    EXPECT_EQ(bitmap.SlotCount(), 3);
+    EXPECT_EQ(bitmap.PixelAt(63, 31, 2), 0xFF000000);
+    EXPECT_EQ(bitmap.PixelAt(64, 31, 2), 0u);
+    EXPECT_FALSE(bitmap.HasSlotPixels(0));
+    EXPECT_FALSE(bitmap.HasBitmapFlags(QXBitmapDataFlags::Invalid));
+
+    EXPECT_FALSE(bitmap.CreateSlotImage(32, 32, 32, 0));
+    EXPECT_FALSE(bitmap.CreateSlotImage(64, 32, 32, -1));
+    EXPECT_FALSE(bitmap.CreateSlotImage(0x10000, 0x10000, 32, 0));
+    EXPECT_EQ(bitmap.ImageWidth(), 64);
+
+    // A single picture may be replaced by one of another size.
+    ASSERT_TRUE(bitmap.SetSlotCount(1));
+    EXPECT_TRUE(bitmap.CreateSlotImage(8, 8, 32, 0));
+    EXPECT_EQ(bitmap.ImageWidth(), 8);
+}
+
+TEST_F(QXBitmapDataTest, TheCurrentSlotStaysInTheList)
+{
+    ASSERT_TRUE(bitmap.CreateSlotImage(4, 4, 32, 3));
+    bitmap.RemoveBitmapFlags(QXBitmapDataFlags::Changed);
+    EXPECT_TRUE(bitmap.SelectSlot(0));
+    EXPECT_FALSE(bitmap.HasBitmapFlags(QXBitmapDataFlags::Changed));
+    EXPECT_TRUE(bitmap.SelectSlot(3));
+    EXPECT_TRUE(bitmap.HasBitmapFlags(QXBitmapDataFlags::Changed));
+    EXPECT_FALSE(bitmap.SelectSlot(4));
+
+    EXPECT_TRUE(bitmap.RemoveSlot(1));
+    EXPECT_EQ(bitmap.CurrentSlot(), 2);
+    EXPECT_TRUE(bitmap.HasSlotPixels(2));
+    EXPECT_TRUE(bitmap.SetSlotCount(2));
+    EXPECT_EQ(bitmap.CurrentSlot(), 1);
+    EXPECT_TRUE(bitmap.ClearSlots());
+    EXPECT_EQ(bitmap.CurrentSlot(), 0);
+    EXPECT_EQ(bitmap.SlotPixels(0), nullptr);
+    EXPECT_TRUE(bitmap.HasBitmapFlags(QXBitmapDataFlags::Invalid));
+}
+
+TEST_F(QXBitmapDataTest, PixelsFollowEveryChangeOfTheirFormat)
+{
+    struct Case
+    {
+        JxPixelFormat file;
+        std::uint32_t filePixel;
+        std::uint32_t pixel;
+        unsigned shadowDepth; ///< bits per pixel in memory while the format may be chosen
+    };
+    for (const Case& test : {Case{JxPixelFormats::Argb8888, 0xFFF8F8F8, 0xFFF8F8F8, 32},
+                             Case{JxPixelFormats::Rgb888, 0xF8F8F8, 0xFFF8F8F8, 32},
+                             Case{JxPixelFormats::Rgb555, 0x7FFF, 0xFFF8F8F8, 16},
+                             Case{JxPixelFormats::Argb1555, 0x7FFF, 0x00F8F8F8, 16}}) {
+        SCOPED_TRACE(test.file);
+        const std::string file = WriteImage("a.fake", 5, 3, test.file, test.filePixel);
+        QXBitmapData picture(context);
+        ASSERT_TRUE(picture.LoadSlot(file.c_str(), 0));
+        EXPECT_EQ(picture.PixelAt(4, 2, 0), test.pixel);
+
+        picture.SetStorageMode(QXBitmapStorageMode::VideoShadow);
+        ASSERT_TRUE(picture.LoadSlot(file.c_str(), 0));
+        JxImageDesc image;
+        picture.DescribeSlotImage(image);
+        EXPECT_EQ(image.bitsPerPixel, test.shadowDepth);
+        EXPECT_EQ(picture.PixelAt(4, 2, 0), test.pixel);
+
+        // A picture that was made in one format and is used in the next.
+        picture.SetCurrentPixelFormat(JxPixelFormats::Argb4444);
+        picture.DescribeSlotImage(image);
+        image.image = picture.SlotPixels(0);
+        ASSERT_NE(image.image, nullptr);
+        EXPECT_EQ(QXConvertPicture(image, JxPixelFormats::Rgb565).IsEmpty(), false);
+        picture.SetStorageMode(QXBitmapStorageMode::Procedural);
+        EXPECT_EQ(picture.PixelAt(4, 2, 0), test.pixel & 0xFFF0F0F0);
+        EXPECT_TRUE(picture.Resize(10, 6));
+        EXPECT_EQ(picture.PixelAt(9, 5, 0), test.pixel & 0xFFF0F0F0);
+    }
+}
+
+TEST_F(QXBitmapDataTest, LoadsWhatReadersHandOut)
+{
+    const std::string file = WriteImage("a.fake", 3, 2, JxPixelFormats::Argb8888, 0x80102030);
+    FakeImageReader::Options().padding = 5;
+    ASSERT_TRUE(bitmap.LoadSlot(file.c_str(), 1));
+    EXPECT_EQ(bitmap.PixelAt(2, 1, 1), 0x80102030);
+    ASSERT_NE(bitmap.SaveFormat(), nullptr);
+    EXPECT_STREQ(bitmap.SaveFormat()->extension.text, "fake");
+
+    // Nothing stays behind of files that can't be loaded.
+    const std::string other = WriteImage("b.fake", 4, 4, JxPixelFormats::Argb8888, 0);
+    for (const std::string& bad : {folder.File("missing.fake"), folder.File("a.unknown"), other}) {
+        EXPECT_FALSE(bitmap.LoadSlot(bad.c_str(), 2));
+        EXPECT_EQ(bitmap.SlotCount(), 2);
+        EXPECT_EQ(bitmap.ImageWidth(), 3);
+    }
+    EXPECT_FALSE(bitmap.LoadSlot(nullptr, 0));
+}
+
+TEST_F(QXBitmapDataTest, OriginalFilesStandInForPixels)
+{
+    const std::string file = WriteImage("a.fake", 4, 4, JxPixelFormats::Argb8888, 0xFF102030);
+    bitmap.SetSaveMode(QXBitmapSaveMode::ReferenceFiles);
+    ASSERT_TRUE(bitmap.LoadSlot(file.c_str(), 0));
+    ASSERT_TRUE(bitmap.CreateSlotImage(4, 4, 32, 1));
+    EXPECT_TRUE(bitmap.SetStorageMode(QXBitmapStorageMode::VideoShadow));
+    EXPECT_FALSE(bitmap.HasSlotPixels(0));
+    bitmap.SelectSlot(1);
+    bitmap.SetStoredPixelFormat(JxPixelFormats::Rgb565);
+    EXPECT_TRUE(bitmap.HasSlotPixels(1)) << "it has no file to be loaded from again";
+
+    EXPECT_TRUE(bitmap.Resize(2, 2));
+    EXPECT_EQ(bitmap.PixelAt(1, 1, 0), 0xFF102030);
+
+    bitmap.SetStorageMode(QXBitmapStorageMode::Discard);
+    EXPECT_FALSE(bitmap.Resize(4, 4));
+    EXPECT_EQ(console, "Image can not be resized in discard mode. Resize the source image file.\n");
+    EXPECT_EQ(bitmap.ImageWidth(), 2);
+}
+
+TEST_F(QXBitmapDataTest, SavesToFilesOfAnyKnownKind)
+{
+    bitmap.SetSlotImage(0, Gradient(3, 2, JxPixelFormats::Argb8888));
+    const std::string target = folder.File("out.fake");
+    EXPECT_NE(bitmap.SaveSlotToFile(target.c_str(), 0, false), 0);
+    QXBitmapData loaded(context);
+    ASSERT_TRUE(loaded.LoadSlot(target.c_str(), 0));
+    EXPECT_EQ(PixelsOf(loaded, 0), PixelsOf(bitmap, 0));
+
+    // The save format decides about the kind, and the name gets its extension.
+    EXPECT_EQ(bitmap.SaveSlotToFile(folder.File("two.unknown").c_str(), 0, true), 0);
+    bitmap.SetSaveFormat(loaded.SaveFormat());
+    EXPECT_NE(bitmap.SaveSlotToFile(folder.File("two.unknown").c_str(), 0, true), 0);
+    EXPECT_TRUE(loaded.LoadSlot(folder.File("two.fake").c_str(), 0));
+    EXPECT_EQ(bitmap.SaveSlotToFile(nullptr, 0, false), 0);
+}
+
+TEST_F(QXBitmapDataTest, KeyColorAndBorderBecomeTransparent)
+{
+    QXPicture picture(3, 3, JxPixelFormats::Argb8888);
+    std::uint32_t pixels[9];
+    std::fill_n(pixels, 9, 0x00112233);
+    pixels[4] = 0xFF102233;
+    pixels[5] = 0x00122233;
+    picture.desc.image = reinterpret_cast<std::uint8_t*>(pixels);
+    bitmap.SetKeyColor(0x00102332);
+    bitmap.ApplyKeyColor(picture.desc);
+    EXPECT_EQ(pixels[0], 0x00102232u);
+    EXPECT_EQ(pixels[4], 0x00102232u);
+    EXPECT_EQ(pixels[5], 0xFF122232u);
+
+    std::fill_n(pixels, 9, 0xFF010203);
+    bitmap.ClearBorderAlpha(picture.desc);
+    for (int i = 0; i < 9; ++i)
+        EXPECT_EQ(pixels[i], i == 4 ? 0xFF010203u : 0x00010203u);
+}
+
+TEST_F(QXBitmapDataTest, AMovieStandsForTheSlots)
+{
+    FakeMovieReader::Register();
+    ASSERT_TRUE(bitmap.CreateSlotImage(8, 8, 32, 1));
+    ASSERT_TRUE(bitmap.OpenMovie("a.movie"));
+    EXPECT_EQ(bitmap.SlotCount(), 3);
+    EXPECT_EQ(bitmap.ImageHeight(), 2);
+    EXPECT_TRUE(bitmap.SelectSlot(2));
+    EXPECT_EQ(PixelsOf(bitmap, -1), (std::vector<std::uint32_t>{0xFFFF0000, 0xFF000002}));
+    EXPECT_FALSE(bitmap.SelectSlot(3));
+    EXPECT_EQ(bitmap.CurrentSlot(), 2);
+    EXPECT_FALSE(bitmap.SetSlotCount(1));
+    EXPECT_FALSE(bitmap.RemoveSlot(0));
+
+    QXBitmapData copy(context);
+    copy.CopyPictures(bitmap);
+    EXPECT_EQ(copy.CurrentSlot(), 2);
+    EXPECT_EQ(PixelsOf(copy, -1), PixelsOf(bitmap, -1));
+
+    EXPECT_FALSE(bitmap.OpenMovie("broken.movie"));
+    EXPECT_STREQ(bitmap.MovieFileName(), "broken.movie");
+    EXPECT_EQ(bitmap.SlotCount(), 0);
+    EXPECT_EQ(bitmap.MovieReader(), nullptr);
+}
+
+// State
+
+TEST_F(QXBitmapDataTest, RawPicturesComeBackFromAChunk)
+{
+    for (const JxPixelFormat format :
+         {JxPixelFormats::Argb8888, JxPixelFormats::Rgb888In32, JxPixelFormats::Rgb565}) {
+        SCOPED_TRACE(format);
+        ASSERT_TRUE(bitmap.ClearSlots());
+        QXBitmapData saved(context);
+        saved.InitStorageMode(QXBitmapStorageMode::VideoShadow);
+        saved.InitPixelFormat(format);
+        saved.SetSlotImage(0, Gradient(5, 3, format));
+        saved.SetSlotCount(2);
+        saved.SetSlotImage(2, Gradient(5, 3, format));
+
+        const std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Texture);
+        saved.SaveToChunk(*chunk, nullptr, Tags);
+        chunk->Finish();
+        ASSERT_TRUE(bitmap.CreateSlotImage(7, 7, 32, 5));
+        bitmap.LoadFromChunk(*chunk, Tags);
+        EXPECT_EQ(chunk->LoadResult(), 0);
+        ASSERT_EQ(bitmap.SlotCount(), 3);
+        EXPECT_FALSE(bitmap.HasSlotPixels(1));
+        for (const int slot : {0, 2})
+            EXPECT_EQ(PixelsOf(bitmap, slot), PixelsOf(saved, slot));
+    }
+
+    // A state without pictures leaves them alone.
+    const std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Texture);
+    chunk->BeginSection(1);
+    chunk->Finish();
+    bitmap.LoadFromChunk(*chunk, Tags);
+    EXPECT_EQ(bitmap.ImageWidth(), 5);
+}
+
+TEST_F(QXBitmapDataTest, SlotsWithoutPixelsAreLoadedFromTheirFiles)
+{
+    WriteImage("a.fake", 4, 4, JxPixelFormats::Argb8888, 0xFF102030);
+    context->GetPathManager()->AddPath(QXPathManager::BitmapPaths, folder.path.c_str());
+    for (const auto mode : {QXBitmapStorageMode::Procedural, QXBitmapStorageMode::Discard}) {
+        const std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Texture);
+        chunk->BeginSection(Tags.fileNames);
+        chunk->PutInt(3);
+        for (const char* name : {"", "a.fake", "missing.fake"})
+            chunk->PutText(name);
+        chunk->Finish();
+
+        QXBitmapData loaded(context);
+        loaded.InitStorageMode(mode);
+        loaded.LoadFromChunk(*chunk, Tags);
+        EXPECT_EQ(loaded.SlotCount(), 3);
+        EXPECT_STRNE(loaded.SlotFileName(1), "a.fake") << "it is where the file was found";
+        EXPECT_STREQ(loaded.SlotFileName(2), "missing.fake");
+        EXPECT_FALSE(loaded.HasBitmapFlags(QXBitmapDataFlags::Invalid));
+        EXPECT_EQ(loaded.HasSlotPixels(1), mode == QXBitmapStorageMode::Procedural);
+    }
+}
