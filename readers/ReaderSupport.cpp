@@ -41,10 +41,12 @@ FileBytes::FileBytes(const char* fileName)
         *this = FileBytes(file);
 }
 
-FileBytes::FileBytes(JxFile& file)
+FileBytes::FileBytes(JxFile& file) : FileBytes(file, 0, file.Size())
+{}
+
+FileBytes::FileBytes(JxFile& file, std::int64_t offset, std::int64_t size)
 {
-    const std::int64_t size = file.Size();
-    if (size < 1 || size > LargestBlock)
+    if (size < 1 || size > LargestBlock || !file.Seek(offset))
         return;
     owned = AllocatePixels(size);
     if (owned != nullptr && file.Read(owned.get(), static_cast<int>(size)) == size)

@@ -20,6 +20,8 @@ public:
     /// Without bytes when the file can't be read, is empty, or has 2 GB and more.
     explicit FileBytes(const char* fileName);
     explicit FileBytes(JxFile& file);
+    /// A part of a file.
+    FileBytes(JxFile& file, std::int64_t offset, std::int64_t size);
 
     bool IsEmpty() const { return bytes.empty(); }
     std::int64_t Size() const { return static_cast<std::int64_t>(bytes.size()); }
@@ -124,6 +126,12 @@ private:
     JxAlignedPtr<std::uint8_t> indexes;
     std::uint8_t palette[ColorCount * 4] = {};
 };
+
+/// The brightness of a 32-bit ARGB pixel.
+inline std::uint8_t GreyOfPixel(const std::uint8_t* argb)
+{
+    return static_cast<std::uint8_t>((299 * argb[2] + 587 * argb[1] + 114 * argb[0]) / 1000);
+}
 
 /// Runs a piece of work inside a C library that reports errors by jumping back; then the answer is false.
 /// Objects that the work itself makes are not ended by such a jump: whatever needs that belongs to the

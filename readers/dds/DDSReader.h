@@ -2,9 +2,6 @@
 
 #include "readers/BuiltInBitmapReader.h"
 
-class FileBytes;
-class OutputBlock;
-
 /// Numbers of the surface formats that a file can be written in. Compressed ones are the four characters of
 /// their name.
 struct DDSFormats
@@ -42,26 +39,26 @@ struct QXDdsSettings
 
 /// Reads and writes DirectDraw surfaces, block-compressed ones too.
 ///
-/// Pictures are loaded in the pixel format that the reader's settings describe: 32-bit ARGB unless
-/// SetDefaultSettings asked for another one. Compressed pictures have no bytes per line; their blocks follow
-/// each other.
+/// Pictures are loaded in the pixel format that the reader's settings describe, or in the next one that
+/// surfaces can have: 32-bit ARGB unless SetDefaultSettings asked for another one. Compressed pictures have
+/// no bytes per line; their blocks follow each other.
 class DDSReader : public BuiltInBitmapReader
 {
 public:
     DDSReader();
 
-    const char* DescribeOption(int index) const override;
     bool SavesAlpha(const QXBitmapSettings* settings) const override;
 
     /// Loads answer 1 for a missing argument and 2 for every other failure, saves the file's size or 0.
     int LoadFromFile(const char* fileName, QXBitmapSettings** loaded) override;
     int LoadFromMemory(const void* bytes, int size, QXBitmapSettings** loaded) override;
     int SaveToFile(const char* fileName, const QXBitmapSettings* settings) override;
-    int SaveToMemory(std::uint8_t** block, const QXBitmapSettings* settings) override;
+
+protected:
+    bool Encode(const QXBitmapSettings& settings, OutputBlock& file) const override;
 
 private:
     bool Decode(const FileBytes& file);
-    bool Encode(const QXBitmapSettings& settings, OutputBlock& file) const;
 };
 
 /// Null for any number but 0.

@@ -23,18 +23,14 @@ int ImageFileReader::LoadFromMemory(const void* bytes, int size, QXBitmapSetting
 int ImageFileReader::SaveToFile(const char* fileName, const QXBitmapSettings* settings)
 {
     OutputBlock file;
-    if (fileName == nullptr || settings == nullptr || !Encode(SettingsForSave(*settings), file))
+    if (fileName == nullptr || !MakeFile(settings, file))
         return 0;
     return file.SaveAs(fileName) ? static_cast<int>(file.Size()) : +ImageFileResults::UnwritableFile;
 }
 
-int ImageFileReader::SaveToMemory(std::uint8_t** block, const QXBitmapSettings* settings)
+void ExpandIndexes(const std::uint8_t* indexes, std::int64_t count, const std::uint32_t (&colors)[256],
+                   std::uint8_t* pixels)
 {
-    if (block == nullptr)
-        return 0;
-    *block = nullptr;
-    OutputBlock file;
-    if (settings == nullptr || !Encode(SettingsForSave(*settings), file))
-        return 0;
-    return file.Take(block);
+    for (std::int64_t i = 0; i < count; ++i)
+        std::memcpy(pixels + i * 4, &colors[indexes[i]], 4);
 }

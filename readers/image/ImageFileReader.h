@@ -2,9 +2,6 @@
 
 #include "readers/BuiltInBitmapReader.h"
 
-class FileBytes;
-class OutputBlock;
-
 /// What loads answer, and saves to a file that can't be written. Successful saves answer the file's size.
 struct ImageFileResults
 {
@@ -26,14 +23,14 @@ public:
     int LoadFromFile(const char* fileName, QXBitmapSettings** loaded) override;
     int LoadFromMemory(const void* bytes, int size, QXBitmapSettings** loaded) override;
     int SaveToFile(const char* fileName, const QXBitmapSettings* settings) override;
-    int SaveToMemory(std::uint8_t** block, const QXBitmapSettings* settings) override;
 
 protected:
     using BuiltInBitmapReader::BuiltInBitmapReader;
 
     /// Leaves the picture in the reader's record. May release the bytes as soon as it is done with them.
     virtual int Decode(FileBytes& file) = 0;
-
-    /// Writes the picture as a whole file; false when it can't be saved that way.
-    virtual bool Encode(const QXBitmapSettings& settings, OutputBlock& file) const = 0;
 };
+
+/// Turns indexes of one byte into the pixels of 32 bits that they stand for.
+void ExpandIndexes(const std::uint8_t* indexes, std::int64_t count, const std::uint32_t (&colors)[256],
+                   std::uint8_t* pixels);

@@ -18,3 +18,13 @@ QXDataReader* QXGetImageReader(int index)
         return nullptr;
     }
 }
+
+const QXPluginEntry* QXDescribeImageReaders(int index)
+{
+    static const QXPluginEntry entries[ImageReaderIndex::Count] = {
+        MakeReaderEntry(QXGuid(0x614a243f, 0x437b3343), "Bmp", "Windows Bitmap", "Windows Bitmap"),
+        MakeReaderEntry(QXGuid(0xbca97223, 0x48578bca), "Tga", "Truevision Targa", "Targa"),
+        MakeReaderEntry(QXGuid(0x585c7216, 0x33302657), "Pcx", "ZSoft PCX", "PCX"),
+    };
+    return index >= 0 && index < ImageReaderIndex::Count ? &entries[index] : nullptr;
+}

@@ -22,15 +22,15 @@ public:
     int GetCapabilities() const override;
     bool SavesAlpha(const QXBitmapSettings* settings) const override;
 
-    /// Both write nothing and answer 0.
-    int SaveToFile(const char* fileName, const QXBitmapSettings* settings) override;
-    int SaveToMemory(std::uint8_t** block, const QXBitmapSettings* settings) override;
-
 protected:
     int Decode(FileBytes& file) override;
+    /// Always false: no files are written.
     bool Encode(const QXBitmapSettings& settings, OutputBlock& file) const override;
 
 private:
+    /// Whether the file has a palette of 256 colours at its end. If not, that of the header counts.
+    bool ReadPalette(const FileBytes& file, int version, int bitsPerPixel);
+
     static constexpr int PaletteSize = 256 * 3;
     std::uint8_t palette[PaletteSize] = {}; ///< red, green and blue of each colour
 };

@@ -2,9 +2,6 @@
 
 #include "readers/BuiltInBitmapReader.h"
 
-class FileBytes;
-class OutputBlock;
-
 struct QXJpgSettings
 {
     static constexpr int Size = 152;
@@ -34,11 +31,12 @@ public:
 
     /// 1, or 0 for a failure.
     int SaveToFile(const char* fileName, const QXBitmapSettings* settings) override;
-    int SaveToMemory(std::uint8_t** block, const QXBitmapSettings* settings) override;
+
+protected:
+    bool Encode(const QXBitmapSettings& settings, OutputBlock& file) const override;
 
 private:
     bool Decode(const FileBytes& file);
-    bool Encode(const QXBitmapSettings& settings, OutputBlock& file) const;
 };
 
 /// Null for any number but 0.

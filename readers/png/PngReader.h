@@ -2,9 +2,6 @@
 
 #include "readers/BuiltInBitmapReader.h"
 
-class FileBytes;
-class OutputBlock;
-
 struct QXPngSettings
 {
     static constexpr int Size = 160;
@@ -40,11 +37,15 @@ public:
 
     /// 1, or 0 for a failure.
     int SaveToFile(const char* fileName, const QXBitmapSettings* settings) override;
-    int SaveToMemory(std::uint8_t** block, const QXBitmapSettings* settings) override;
+
+protected:
+    /// Without options of this reader, the picture's own depth counts.
+    QXBitmapSettings SettingsForSave(const QXBitmapSettings& given) const override;
+    bool Encode(const QXBitmapSettings& settings, OutputBlock& file) const override;
 
 private:
     bool Decode(const FileBytes& file);
-    bool Encode(const QXBitmapSettings& settings, OutputBlock& file) const;
+    void NoteFileLayout(int colorType, int interlaceType);
 };
 
 /// Null for any number but 0.

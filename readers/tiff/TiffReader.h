@@ -2,7 +2,7 @@
 
 #include "readers/BuiltInBitmapReader.h"
 
-class OutputBlock;
+struct tiff; // an open file of the library's
 
 struct QXTiffSettings
 {
@@ -28,10 +28,12 @@ public:
 
     /// 0, or 1 for a failure.
     int SaveToFile(const char* fileName, const QXBitmapSettings* settings) override;
-    int SaveToMemory(std::uint8_t** block, const QXBitmapSettings* settings) override;
+
+protected:
+    bool Encode(const QXBitmapSettings& settings, OutputBlock& file) const override;
 
 private:
-    bool Encode(const QXBitmapSettings& settings, OutputBlock& file) const;
+    bool Decode(tiff* file);
 };
 
 /// Null for any number but 0.

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+/// A small picture file, most of them written by other programs.
+struct SampleFile
+{
+    const char* name;
+    /// The picture as letters, line by line: red, green, blue, cyan, magenta, yellow, white and black (K).
+    const char* picture;
+    const char* hex;
+
+    std::string Extension() const;
+    std::string Bytes() const;
+};
+
+extern const std::vector<SampleFile> SampleFiles;
