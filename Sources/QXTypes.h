@@ -13,6 +13,7 @@ class QXLevel;
 class QXObject;
 class QXObjectIdList;
 class QXParameter;
+class QXRasterizerContext;
 class QXRenderContext;
 class QXScene;
 class QXSceneFile;

@@ -1,0 +1,224 @@
+#include "geometry/material/RQXTexture.h"
+
+#include "Sources/QXEngineContext.h"
+#include "Sources/QXMovieReader.h"
+#include "Sources/QXPathManager.h"
+#include "Sources/QXResult.h"
+#include "geometry/material/DdsProbe.h"
+#include "mathlib/JxFile.h"
+#include "mathlib/JxSubFile.h"
+#include "render/QXRenderManager.h"
+#include "render/rasterizer/QXRasterizerObjects.h"
+
+#include <bit>
+#include <cstring>
+
+namespace {
+
+// Parts of the size estimate.
+constexpr int BareSize = 16;
+constexpr int MovieSize = 36;
+
+bool IsPowerOfTwo(int value)
+{
+    return value > 0 && std::has_single_bit(static_cast<unsigned>(value));
+}
+
+QXDdsKind ProbeFile(const QXPathManager* paths, const char* fileName)
+{
+    if (paths != nullptr && paths->IsPackagedName(fileName)) {
+        JxSubFile file;
+        return paths->OpenPackagedFile(fileName, &file) ? QXProbeDdsFile(file) : QXDdsKind();
+    }
+    JxFile file;
+    return file.Open(fileName, JxFileMode::Read) ? QXProbeDdsFile(file) : QXDdsKind();
+}
+
+} // namespace
+
+RQXTexture::RQXTexture(QXEngineContext* context, const char* name) : QXTexture(context, name)
+{
+    InitPixelFormat(QXGetRenderSetting(context, "QX2_3D/TextureVideoFormat", JxPixelFormats::Argb8888));
+    InitStorageMode(
+        static_cast<QXBitmapStorageMode>(QXGetRenderSetting(context, "QX2_3D/BitmapSystemCaching", 0)));
+    QXRenderManager* const manager = QXGetRenderManager(context);
+    rasterizerIndex = manager != nullptr ? manager->AllocateObjectIndex(QXRasterizerObjectKind::Texture) : 0;
+}
+
+RQXTexture::~RQXTexture()
+{
+    if (QXRenderManager* const manager = QXGetRenderManager(GetContext())) {
+        if (rasterizerIndex != 0)
+            manager->FreeObjectIndex(rasterizerIndex, QXRasterizerObjectKind::Texture);
+        manager->DetachCompanionTexture(this);
+    }
+}
+
+QXClassId RQXTexture::ClassId() const
+{
+    return QXClassIds::Texture;
+}
+
+int RQXTexture::MemorySize() const
+{
+    return QXTexture::MemorySize() + PictureMemorySize() + (HasMovie() ? MovieSize : BareSize);
+}
+
+QXResult RQXTexture::CopyFrom(const QXObject& from, QXDependencyContext& walk)
+{
+    const QXResult result = QXTexture::CopyFrom(from, walk);
+    if (result != QXResults::Ok)
+        return result;
+    const auto& source = static_cast<const RQXTexture&>(from);
+    CopyPictures(source);
+    if (HasMovie() && MovieReader() == nullptr)
+        WarnOfMovie();
+    mipmapMode = source.mipmapMode;
+    return QXResults::Ok;
+}
+
+// Readers
+
+const QXDataReader* RQXTexture::GetMediaReader() const
+{
+    return MovieReader();
+}
+
+int RQXTexture::GetPictureSaveOption() const
+{
+    return static_cast<int>(SaveMode());
+}
+
+QXGuid RQXTexture::GetPictureReaderGuid() const
+{
+    return SaveFormat() != nullptr ? SaveFormat()->reader : QXGuid();
+}
+
+// Pictures
+
+bool RQXTexture::Create(int width, int height, int bitsPerPixel, int slot)
+{
+    const int oldWidth = ImageWidth();
+    const int oldHeight = ImageHeight();
+    const bool created = CreateSlotImage(width, height, bitsPerPixel, slot);
+    if (ImageWidth() != oldWidth || ImageHeight() != oldHeight)
+        ReleaseVideoMemory();
+    return created;
+}
+
+bool RQXTexture::LoadImage(const char* fileName, int slot)
+{
+    SetUserMipLevels(false);
+    if (fileName == nullptr)
+        return false;
+    QXPathManager* const paths = GetContext() != nullptr ? GetContext()->GetPathManager() : nullptr;
+    JxString name = fileName;
+    if (paths != nullptr)
+        paths->ResolveFileName(name, QXPathManager::BitmapPaths);
+
+    const QXDdsKind kind = ProbeFile(paths, name.CStr());
+    if (kind.NeedsRasterizer()) {
+        SetSaveMode(QXBitmapSaveMode::IncludeFiles);
+        InitStorageMode(QXBitmapStorageMode::Discard);
+    }
+    if (StorageMode() == QXBitmapStorageMode::Discard)
+        return LoadDirectly(name.CStr(), kind.isCubeMap, kind.isVolume);
+
+    const int oldWidth = ImageWidth();
+    const int oldHeight = ImageHeight();
+    const bool loaded = LoadSlot(name.CStr(), slot);
+    if (ImageWidth() != oldWidth || ImageHeight() != oldHeight)
+        ReleaseVideoMemory();
+    return loaded;
+}
+
+/// Keeps only the file's name, and has the rasterizer load the file. Without one the texture can still be
+/// saved by its name.
+bool RQXTexture::LoadDirectly(const char* fileName, bool isCubeMap, bool isVolume)
+{
+    const JxString name = fileName;
+    if (!ClearSlots())
+        return false;
+    SetSlotCount(isCubeMap ? CubeFaceCount : 1);
+    SetSlotFileName(0, name.CStr());
+    SetImageSize(-1, -1);
+    RemoveBitmapFlags(QXBitmapDataFlags::Invalid | QXBitmapDataFlags::CubeMap | QXBitmapDataFlags::Volume);
+    AddBitmapFlags(QXBitmapDataFlags::Changed);
+    if (isCubeMap)
+        AddBitmapFlags(QXBitmapDataFlags::CubeMap);
+    else if (isVolume)
+        AddBitmapFlags(QXBitmapDataFlags::Volume);
+    ReleaseVideoMemory();
+    return GetContext() != nullptr && EnsureInVideoMemory(GetContext()->GetMainRenderContext(), false);
+}
+
+bool RQXTexture::LoadMovie(const char* fileName)
+{
+    SetUserMipLevels(false);
+    if (fileName == nullptr)
+        return false;
+    ReleaseVideoMemory();
+    JxString name = fileName;
+    if (GetContext() != nullptr)
+        GetContext()->GetPathManager()->ResolveFileName(name, QXPathManager::BitmapPaths);
+    if (OpenMovie(name.CStr()))
+        return true;
+    WarnOfMovie();
+    return false;
+}
+
+void RQXTexture::WarnOfMovie() const
+{
+    if (GetContext() != nullptr)
+        GetContext()->OutputToConsole(
+            "Movie can not be loaded, make sure movie CODEC is installed and movie format is RGB", true);
+}
+
+bool RQXTexture::SetMipmapped(bool mipmapped)
+{
+    if (mipmapped != (mipmapMode != 0))
+        ReleaseVideoMemory();
+    mipmapMode = mipmapped ? Mipmapped : 0;
+    return true;
+}
+
+bool RQXTexture::SetUserMipLevels(bool on)
+{
+    if (!on) {
+        userMipLevels.reset();
+        return true;
+    }
+    SetMipmapped(true);
+    if (userMipLevels.has_value())
+        return true;
+    if (HasMovie() || SlotCount() != 1 || !IsPowerOfTwo(ImageWidth()) || !IsPowerOfTwo(ImageHeight()))
+        return false;
+    std::vector<QXPicture> levels;
+    for (int width = ImageWidth() / 2, height = ImageHeight() / 2; width > 0 && height > 0;
+         width /= 2, height /= 2) {
+        levels.emplace_back(width, height, JxPixelFormats::Argb8888);
+        if (levels.back().IsEmpty())
+            return false;
+        std::memset(levels.back().pixels.get(), 0, levels.back().Size());
+    }
+    userMipLevels = std::move(levels);
+    return true;
+}
+
+bool RQXTexture::GetUserMipLevel(int level, JxImageDesc& image) const
+{
+    if (!userMipLevels.has_value() || level < 0 || level >= static_cast<int>(userMipLevels->size()))
+        return false;
+    image = (*userMipLevels)[level].desc;
+    return true;
+}
+
+void RQXTexture::SwapContent(QXTexture& other)
+{
+    auto& texture = static_cast<RQXTexture&>(other);
+    QXBitmapData::Swap(texture);
+    std::swap(rasterizerContext, texture.rasterizerContext);
+    std::swap(mipmapMode, texture.mipmapMode);
+    std::swap(rasterizerIndex, texture.rasterizerIndex);
+    std::swap(userMipLevels, texture.userMipLevels);
+}

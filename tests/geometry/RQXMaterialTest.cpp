@@ -1,0 +1,276 @@
+#include "Sources/QXChunk.h"
+#include "Sources/QXVariableManager.h"
+#include "behavior/QXParameter.h"
+#include "behavior/QXParameterTypes.h"
+#include "geometry/material/ShaderData.h"
+#include "render/QXMaterialEffect.h"
+#include "render/QXRenderManager.h"
+#include "render/QXShaderManager.h"
+#include "tests/geometry/MaterialTest.h"
+
+namespace {
+
+constexpr std::uint32_t ColorsAndStates = 0x1000;
+
+/// A render manager that knows material effects and nothing else.
+class EffectsManager final : public QXRenderManager
+{
+public:
+    explicit EffectsManager(QXEngineContext* context)
+        : QXRenderManager(context, QXRenderManagerGuid, "effects")
+    {
+        effects.resize(3);
+        effects[1].parameterType = QXParameterTypes::Integer;
+        effects[1].parameterDescription = "Mode";
+        effects[1].parameterDefault = "12";
+        effects[2].parameterType = QXParameterTypes::Float;
+        effects[2].parameterDescription = "Scale";
+        effects[2].parameterDefault = "2.5";
+        context->RegisterManager(this);
+    }
+
+    void DestroyRenderContexts() override {}
+    int AllocateObjectIndex(std::uint32_t) override { return 0; }
+    void FreeObjectIndex(int, std::uint32_t) override {}
+    void DetachCompanionTexture(QXTexture*) override {}
+    int EffectCount() const override { return static_cast<int>(effects.size()); }
+    const QXMaterialEffectInfo* EffectInfo(int effect) const override { return &effects.at(effect); }
+    int AddEffect(const QXMaterialEffectInfo&) override { return 0; }
+
+private:
+    std::vector<QXMaterialEffectInfo> effects;
+};
+
+class RQXMaterialTest : public MaterialTest
+{
+protected:
+    RQXMaterial* Load(QXChunk& chunk)
+    {
+        RQXMaterial* const material = CreateMaterial();
+        EXPECT_EQ(material->LoadState(&chunk, nullptr), 0);
+        return material;
+    }
+
+    QXParameter* CreateParameter(const char* name, const QXGuid& type)
+    {
+        auto* const parameter = Create<QXParameter>(QXClassIds::Parameter, name);
+        parameter->ChangeTypeByGuid(type);
+        return parameter;
+    }
+};
+
+std::vector<std::uint32_t> SectionOf(QXChunk& chunk, std::uint32_t tag)
+{
+    std::vector<std::uint32_t> words(std::max(chunk.FindSectionWithSize(tag) / 4, 0));
+    for (std::uint32_t& word : words)
+        word = chunk.FetchDword();
+    return words;
+}
+
+} // namespace
+
+TEST_F(RQXMaterialTest, SavesItsColorsAndStatesInNineWords)
+{
+    RQXMaterial* const material = CreateMaterial();
+    EXPECT_EQ(SectionOf(*material->SaveState(nullptr, ColorsAndStates), ColorsAndStates),
+              (std::vector<std::uint32_t>{0xFFB2B2B2, 0xFF4C4C4C, 0xFF7F7F7F, 0xFF000000, 0, 0, 0, 0x13212264,
+                                          0x00080406}));
+
+    RQXTexture* const texture = CreateTexture();
+    material->SetDiffuse({1, 0, 0, 0.2f});
+    material->SetAmbient({0, 1, 0, 1});
+    material->SetSpecular({0, 0, 1, 1});
+    material->SetEmissive({1, 1, 1, 1});
+    material->SetPower(10.0f);
+    material->SetMainTexture(texture);
+    material->SetTextureBorderColor(0x11223344);
+    material->SetTextureBlendMode(QXTextureBlendMode::Add);
+    material->SetTextureMinFilter(QXFilterMode::Anisotropic);
+    material->SetTextureMagFilter(QXFilterMode::Nearest);
+    material->SetSourceBlend(QXBlendFactor::SourceAlpha);
+    material->SetDestBlend(QXBlendFactor::InverseSourceAlpha);
+    material->SetShadeMode(QXShadeMode::Flat);
+    material->SetFillMode(QXFillMode::Wireframe);
+    material->SetTextureAddressMode(QXAddressMode::Clamp);
+    material->SetTwoSided(true);
+    material->SetTwoSidedLighting(true);
+    material->SetDepthWrite(false);
+    material->SetPerspectiveCorrect(false);
+    material->SetAlphaBlend(true);
+    material->SetAlphaTest(true);
+    material->SetDepthFunc(QXCompareFunction::Equal);
+    material->SetAlphaFunc(QXCompareFunction::Greater);
+    material->SetAlphaRef(0xAB);
+    const std::unique_ptr<QXChunk> chunk = material->SaveState(nullptr, WholeState);
+    EXPECT_EQ(SectionOf(*chunk, ColorsAndStates),
+              (std::vector<std::uint32_t>{0x33FF0000, 0xFF00FF00, 0xFF0000FF, 0xFFFFFFFF, 0x41200000,
+                                          texture->GetId(), 0x11223344, 0x32165178, 0xAB050339}));
+
+    RQXMaterial* const loaded = Load(*chunk);
+    EXPECT_EQ(loaded->GetTexture(0), texture);
+    EXPECT_EQ(SectionOf(*loaded->SaveState(nullptr, WholeState), ColorsAndStates),
+              SectionOf(*chunk, ColorsAndStates));
+}
+
+TEST_F(RQXMaterialTest, ShinesOnlyAboveTheLowestPower)
+{
+    // What the rasterizer gets is seen through a copy of the colours.
+    RQXMaterial* const material = CreateMaterial();
+    for (const auto& [power, shines] : {std::pair{0.05f, false}, {0.06f, true}, {0.0f, false}}) {
+        material->SetPower(power);
+        EXPECT_EQ(material->GetLightingMaterial().specular, shines ? material->GetSpecular() : JxColor());
+    }
+}
+
+TEST_F(RQXMaterialTest, LoadsEveryOlderVersion)
+{
+    struct Case
+    {
+        int version;
+        std::uint32_t switches;
+        float alpha;
+        std::uint32_t sourceBlend;
+        std::uint32_t destBlend;
+        std::uint32_t states; ///< last word of the present form
+        std::uint32_t loadedSourceBlend;
+        std::uint32_t loadedDestBlend;
+    };
+    using Blend = QXBlendFactor;
+    for (const Case& test :
+         {Case{4, 0x01, 0.5f, Blend::One, Blend::Zero, 0x00080401, Blend::One, Blend::Zero},
+          Case{3, 0x01, 1.0f, Blend::One, Blend::Zero, 0x00080407, Blend::One, Blend::Zero},
+          Case{3, 0x00, 1.0f, Blend::One, Blend::Zero, 0x00080406, Blend::One, Blend::Zero},
+          Case{3, 0x01, 0.5f, Blend::One, Blend::Zero, 0x0008040D, Blend::SourceAlpha,
+               Blend::InverseSourceAlpha},
+          Case{3, 0x02, 1.0f, Blend::One, Blend::One, 0x00080408, Blend::One, Blend::One}}) {
+        const std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Material);
+        chunk->BeginWriting();
+        chunk->SetObjectVersion(test.version);
+        chunk->BeginSection(ColorsAndStates);
+        const JxColor colors[] = {{0.5f, 0.5f, 0.5f, test.alpha}, {0, 0, 0, 1}, {1, 1, 1, 1}, {0, 0, 0, 1}};
+        for (const JxColor& color : colors)
+            chunk->PutBlock(sizeof(color), &color);
+        chunk->PutFloat(10.0f);
+        chunk->PutObject(nullptr);
+        chunk->PutDword(test.switches);
+        for (const std::uint32_t state : {2u, 6u, 2u, test.sourceBlend, test.destBlend, 3u, 3u, 1u, 0u})
+            chunk->PutDword(state);
+        chunk->Finish();
+
+        const RQXMaterial* const material = Load(*chunk);
+        EXPECT_EQ(material->GetDiffuse(), colors[0]);
+        EXPECT_EQ(material->GetShadeMode(), +QXShadeMode::Gouraud);
+        EXPECT_EQ(material->GetSourceBlend(), test.loadedSourceBlend);
+        EXPECT_EQ(material->GetDestBlend(), test.loadedDestBlend);
+        const std::uint32_t states = SectionOf(
+            *const_cast<RQXMaterial*>(material)->SaveState(nullptr, WholeState), ColorsAndStates)[8];
+        EXPECT_EQ(states, test.states);
+    }
+}
+
+TEST_F(RQXMaterialTest, ReferencesToOtherObjectsAreIgnored)
+{
+    QXObject* const stranger = context->CreateObject(QXClassIds::Group, "stranger");
+    RQXTexture* const texture = CreateTexture();
+    const std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Material);
+    chunk->BeginWriting();
+    chunk->SetObjectVersion(10);
+    chunk->BeginSection(0x2000);
+    for (const QXObject* object : {stranger, static_cast<QXObject*>(texture), stranger})
+        chunk->PutObject(object);
+    chunk->BeginSection(0x10000);
+    chunk->PutObject(stranger);
+    chunk->PutInt(60);
+    chunk->BeginSection(0x20000);
+    chunk->PutText("chrome");
+    chunk->PutText("fast");
+    chunk->PutInt(1);
+    chunk->PutInt(1);
+    chunk->PutInt(2);
+    chunk->PutObject(stranger);
+    chunk->PutObject(CreateParameter("amount", QXParameterTypes::Float));
+    chunk->Finish();
+
+    RQXMaterial* const material = Load(*chunk);
+    EXPECT_EQ(material->GetTexture(1), nullptr);
+    EXPECT_EQ(material->GetTexture(2), texture);
+    EXPECT_EQ(material->GetEffect(), 60);
+    EXPECT_EQ(material->GetEffectParameter(), nullptr);
+
+    // There is no such shader, and the names are kept.
+    const QXShaderData* const data = material->GetShaderData(true);
+    ASSERT_NE(data, nullptr);
+    EXPECT_EQ(data->technique, -1);
+    EXPECT_EQ(data->techniqueName, "fast");
+    EXPECT_EQ(data->parameters.Count(), 1);
+    const float value = 2.5f;
+    EXPECT_EQ(material->SetShaderParamByName("amount", &value), 0);
+    float read = 0;
+    EXPECT_EQ(material->GetShaderParamByName("amount", &read), 0);
+    EXPECT_EQ(read, value);
+    EXPECT_NE(material->SetShaderParamByName("missing", &value), 0);
+    EXPECT_NE(CreateMaterial()->SetShaderParamByName("amount", &value), 0);
+}
+
+TEST_F(RQXMaterialTest, EffectsHaveTheParameterThatTheyDescribe)
+{
+    new EffectsManager(context);
+    RQXMaterial* const material = CreateMaterial();
+    material->SetEffect(1);
+    QXParameter* const parameter = material->GetEffectParameter();
+    ASSERT_NE(parameter, nullptr);
+    EXPECT_STREQ(parameter->GetName(), "Mode");
+    EXPECT_EQ(parameter->GetTypeGuid(), QXParameterTypes::Integer);
+
+    material->SetEffect(2);
+    EXPECT_EQ(material->GetEffectParameter(), parameter);
+    EXPECT_STREQ(parameter->GetName(), "Scale");
+    float scale = 0;
+    parameter->CopyValueOut(&scale);
+    EXPECT_EQ(scale, 2.5f);
+
+    const std::unique_ptr<QXChunk> chunk = material->SaveState(nullptr, WholeState);
+    EXPECT_EQ(SectionOf(*chunk, 0x10000), (std::vector<std::uint32_t>{parameter->GetId(), 2}));
+    auto* const copy = static_cast<RQXMaterial*>(context->CopyObject(material));
+    EXPECT_NE(copy->GetEffectParameter(), parameter);
+    EXPECT_EQ(copy->GetEffect(), 2);
+
+    // A number from a file may name an effect that this engine doesn't have.
+    material->SetEffect(63);
+    EXPECT_EQ(material->GetEffectParameter(), parameter);
+    const QXObjectId id = parameter->GetId();
+    material->SetEffect(0);
+    EXPECT_EQ(material->GetEffectParameter(), nullptr);
+    EXPECT_EQ(context->GetObject(id), nullptr);
+}
+
+TEST_F(RQXMaterialTest, DropsTexturesThatAreDeleted)
+{
+    RQXMaterial* const material = CreateMaterial();
+    RQXTexture* const texture = CreateTexture();
+    material->SetTexture(0, texture);
+    material->SetTexture(3, texture);
+    material->SetTexture(4, texture);
+    EXPECT_TRUE(material->ReferencesObject(texture, QXClassIds::Texture));
+    context->DestroyObject(texture);
+    EXPECT_EQ(material->GetTexture(0), nullptr);
+    EXPECT_EQ(material->GetTexture(3), nullptr);
+    EXPECT_EQ(material->GetTexture(4), nullptr);
+}
+
+TEST_F(RQXMaterialTest, TransparencyIsWatched)
+{
+    RQXMaterial* const material = CreateMaterial();
+    QXTransparencyChangedFlag = false;
+    material->SetDestBlend(QXBlendFactor::Zero);
+    material->SetAlphaBlend(false);
+    EXPECT_FALSE(QXTransparencyChangedFlag);
+    material->SetAlphaBlend(true);
+    EXPECT_TRUE(QXTransparencyChangedFlag);
+    EXPECT_FALSE(material->IsTransparent());
+    material->SetDestBlend(QXBlendFactor::One);
+    EXPECT_TRUE(material->IsTransparent());
+    material->SetAlphaTest(true);
+    EXPECT_FALSE(material->IsTransparent());
+    QXTransparencyChangedFlag = false;
+}
