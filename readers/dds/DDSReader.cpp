@@ -1,8 +1,8 @@
 #include "readers/dds/DDSReader.h"
 
+#include "mathlib/BlockCompression.h"
 #include "mathlib/JxPixelConverter.h"
 #include "readers/ReaderSupport.h"
-#include "readers/dds/BlockCompression.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,4 +1,4 @@
-#include "readers/dds/BlockCompression.h"
+#include "mathlib/BlockCompression.h"
 
 #include <algorithm>
 #include <cmath>
