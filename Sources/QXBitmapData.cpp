@@ -6,6 +6,7 @@
 #include "Sources/QXMovieReader.h"
 #include "Sources/QXPathManager.h"
 #include "Sources/QXPluginManager.h"
+#include "mathlib/BlockCompression.h"
 #include "mathlib/JxLogger.h"
 #include "mathlib/JxPixelConverter.h"
 #include "mathlib/JxSubFile.h"
@@ -21,6 +22,8 @@ constexpr std::uint32_t AlphaMask = 0xFF000000;
 constexpr std::uint32_t OpaqueBlack = AlphaMask;
 /// Colours are compared without the lowest bit of each channel.
 constexpr std::uint32_t KeyColorMask = 0xFEFEFE;
+/// Pixels on a side of what compressed pictures consist of.
+constexpr int BlockWidth = 4;
 
 /// A 32-bit pixel of a picture.
 class Pixel
@@ -45,11 +48,6 @@ private:
 bool Has32BitPixels(const JxImageDesc& image)
 {
     return image.image != nullptr && image.bitsPerPixel == 32 && image.width > 0 && image.height > 0;
-}
-
-bool IsCompressed(JxPixelFormat format)
-{
-    return JxGetPixelFormatRecord(format).bitsPerPixel == 0;
 }
 
 /// Loads a packaged file in the way that the reader knows; 0 for success, as all loads.
@@ -281,21 +279,28 @@ std::uint32_t QXBitmapData::PixelAt(int column, int row, int index) const
     const JxPixelFormat format = slot->picture.Format();
     if (format == JxPixelFormats::Argb8888)
         return Pixel(image, column, row);
-    if (IsCompressed(format))
-        return 0;
-    JxImageDesc pixel = image;
-    pixel.width = pixel.height = 1;
-    pixel.image += std::int64_t{row} * image.bytesPerLine + column * std::int64_t{image.bitsPerPixel} / 8;
-    const QXPicture converted = QXConvertPicture(pixel, JxPixelFormats::Argb8888);
-    return converted.IsEmpty() ? 0 : std::uint32_t{Pixel(converted.desc, 0, 0)};
+    // One pixel, or the block that holds it, is enough.
+    JxImageDesc part = image;
+    if (IsBlockCompressed(format)) {
+        part.width = part.height = BlockWidth;
+        part.image += CompressedSize(format, image.width, row - row % BlockWidth) +
+                      CompressedSize(format, column - column % BlockWidth, BlockWidth);
+        column %= BlockWidth;
+        row %= BlockWidth;
+    } else {
+        part.width = part.height = 1;
+        part.image += std::int64_t{row} * image.bytesPerLine + column * std::int64_t{image.bitsPerPixel} / 8;
+        column = row = 0;
+    }
+    const QXPicture converted = QXConvertPicture(part, JxPixelFormats::Argb8888);
+    return converted.IsEmpty() ? 0 : std::uint32_t{Pixel(converted.desc, column, row)};
 }
 
 JxPixelFormat QXBitmapData::SlotFormat() const
 {
     const bool isFree = storageMode == QXBitmapStorageMode::VideoShadow ||
                         (storageMode != QXBitmapStorageMode::Procedural && KeepsOriginalFiles());
-    // 4 x 4 pixels are enough for every format that pictures can have.
-    const bool isUsable = isFree && QXPictureSize(4, 4, currentPixelFormat) != 0;
+    const bool isUsable = isFree && QXPictureSize(1, 1, currentPixelFormat) != 0;
     return isUsable ? currentPixelFormat : +JxPixelFormats::Argb8888;
 }
 
@@ -341,7 +346,7 @@ bool QXBitmapData::CreateSlotImage(int newWidth, int newHeight, int /*bitsPerPix
             flags |= QXBitmapDataFlags::Invalid;
         return false;
     }
-    if (IsCompressed(SlotFormat()))
+    if (IsBlockCompressed(SlotFormat()))
         currentPixelFormat = JxPixelFormats::Argb8888;
     QXPicture picture(newWidth, newHeight, SlotFormat());
     if (picture.IsEmpty())
@@ -355,8 +360,8 @@ bool QXBitmapData::SetSlotImage(int slot, QXPicture&& picture)
 {
     if (picture.IsEmpty())
         return false;
-    // Nothing can be converted into a compressed format.
-    if (picture.Format() != SlotFormat() && IsCompressed(SlotFormat()))
+    // Only readers make compressed pictures.
+    if (picture.Format() != SlotFormat() && IsBlockCompressed(SlotFormat()))
         currentPixelFormat = JxPixelFormats::Argb8888;
     if (picture.Format() == SlotFormat())
         return PutPicture(slot, std::move(picture));

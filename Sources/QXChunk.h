@@ -206,9 +206,8 @@ public:
 
     // Pictures
 
-    /// Writes the colours plane by plane; null stands for no picture. False, with no picture written, when
-    /// the format can't be turned into 32-bit ARGB.
-    bool PutRawBitmap(const JxImageDesc* image);
+    /// Writes the colours plane by plane; null stands for no picture.
+    void PutRawBitmap(const JxImageDesc* image);
     /// As 32-bit ARGB; empty when there is none or it is damaged.
     QXPicture FetchRawBitmap();
 

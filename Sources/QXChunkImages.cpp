@@ -3,6 +3,7 @@
 #include "Sources/QXDctCodec.h"
 #include "Sources/QXPicture.h"
 #include "Sources/QXPluginManager.h"
+#include "mathlib/BlockCompression.h"
 #include "mathlib/JxPixelConverter.h"
 #include "mathlib/JxString.h"
 
@@ -92,22 +93,17 @@ QXPicture LoadFromMemory(QXBitmapReader& reader, const Plane& file, JxPixelForma
 
 } // namespace
 
-bool QXChunk::PutRawBitmap(const JxImageDesc* image)
+void QXChunk::PutRawBitmap(const JxImageDesc* image)
 {
-    if (image == nullptr || image->image == nullptr) {
-        PutDword(0);
-        return true;
-    }
     QXPicture converted;
-    if (!IsArgb(JxPixelFormatOfImage(*image))) {
-        converted = QXConvertPicture(*image, image->alphaMask != 0 ? JxPixelFormats::Argb8888
-                                                                   : JxPixelFormats::Rgb888In32);
+    if (image != nullptr && !IsArgb(JxPixelFormatOfImage(*image))) {
+        const bool hasAlpha = image->alphaMask != 0 || IsBlockCompressed(JxPixelFormatOfImage(*image));
+        converted =
+            QXConvertPicture(*image, hasAlpha ? JxPixelFormats::Argb8888 : JxPixelFormats::Rgb888In32);
         image = &converted.desc;
-        if (converted.IsEmpty()) {
-            PutDword(0);
-            return false;
-        }
     }
+    if (image == nullptr || image->image == nullptr)
+        return PutDword(0);
     PutDword(image->bitsPerPixel);
     PutInt(image->width);
     PutInt(image->height);
@@ -130,7 +126,6 @@ bool QXChunk::PutRawBitmap(const JxImageDesc* image)
         SkipWords(wordCount);
         SyncSize();
     }
-    return true;
 }
 
 QXPicture QXChunk::FetchRawBitmap()

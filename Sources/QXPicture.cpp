@@ -1,6 +1,7 @@
 #include "Sources/QXPicture.h"
 
 #include "Sources/QXBitmapReader.h"
+#include "mathlib/BlockCompression.h"
 #include "mathlib/JxPixelConverter.h"
 
 #include <bit>
@@ -13,14 +14,10 @@ namespace {
 
 constexpr std::size_t PixelAlignment = 16;
 
-bool IsCompressed(JxPixelFormat format)
+/// Pictures of floats can't be converted, and those with a palette have more than pixels.
+bool CanBeHeld(JxPixelFormat format)
 {
-    return format >= JxPixelFormats::Dxt1 && format <= JxPixelFormats::Dxt5;
-}
-
-bool HasPalette(JxPixelFormat format)
-{
-    return format >= JxPixelFormats::Palette8Abgr && format <= JxPixelFormats::Palette4Argb;
+    return format <= JxPixelFormats::BumpL8V8U8;
 }
 
 /// Alpha of fewer than 8 bits fills only the highest bits of the byte that it is converted to: spreads it, so
@@ -39,16 +36,12 @@ void SpreadAlpha(const JxImageDesc& image, int alphaBits)
 
 std::int64_t QXPictureSize(int width, int height, JxPixelFormat format)
 {
-    if (width <= 0 || height <= 0 || HasPalette(format))
+    if (width <= 0 || height <= 0 || !CanBeHeld(format))
         return 0;
-    std::int64_t size;
-    if (IsCompressed(format)) {
-        // In blocks of 4 x 4 pixels. Who made the picture may have cut broken blocks off.
-        if (width % 4 != 0 || height % 4 != 0)
-            return 0;
-        size = std::int64_t{width} * height / (format == JxPixelFormats::Dxt1 ? 2 : 1);
-    } else
-        size = std::int64_t{width} * JxGetPixelFormatRecord(format).bitsPerPixel / 8 * height;
+    const std::int64_t size =
+        IsBlockCompressed(format)
+            ? CompressedSize(format, width, height)
+            : std::int64_t{width} * JxGetPixelFormatRecord(format).bitsPerPixel / 8 * height;
     return size <= std::numeric_limits<std::int32_t>::max() ? size : 0;
 }
 
@@ -89,6 +82,14 @@ QXPicture QXCopyPicture(const QXPicture& source)
 
 QXPicture QXConvertPicture(const JxImageDesc& source, JxPixelFormat format)
 {
+    if (IsBlockCompressed(JxPixelFormatOfImage(source))) {
+        QXPicture unpacked(source.width, source.height, JxPixelFormats::Argb8888);
+        if (unpacked.IsEmpty() || source.image == nullptr)
+            return {};
+        DecompressPicture(source.image, JxPixelFormatOfImage(source), unpacked.desc);
+        return format == JxPixelFormats::Argb8888 ? std::move(unpacked)
+                                                  : QXConvertPicture(unpacked.desc, format);
+    }
     QXPicture picture(source.width, source.height, format);
     if (picture.IsEmpty() || !JxConvertImage(source, picture.desc))
         return {};

@@ -265,8 +265,8 @@ TEST_F(QXBitmapDataTest, AMovieStandsForTheSlots)
 
 TEST_F(QXBitmapDataTest, RawPicturesComeBackFromAChunk)
 {
-    for (const JxPixelFormat format :
-         {JxPixelFormats::Argb8888, JxPixelFormats::Rgb888In32, JxPixelFormats::Rgb565}) {
+    for (const JxPixelFormat format : {JxPixelFormats::Argb8888, JxPixelFormats::Rgb888In32,
+                                       JxPixelFormats::Rgb565, JxPixelFormats::Dxt5}) {
         SCOPED_TRACE(format);
         ASSERT_TRUE(bitmap.ClearSlots());
         QXBitmapData saved(context);

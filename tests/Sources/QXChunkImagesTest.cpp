@@ -41,8 +41,8 @@ TEST_F(QXChunkImagesTest, RawPicturesAreStoredPlaneByPlaneFromTheLastLineUp)
     const std::vector<std::uint32_t> pixels = {0x11121314, 0x21222324, 0x31323334,
                                                0x41424344, 0x51525354, 0x61626364};
     const QXPicture picture = MakePicture(3, 2, pixels);
-    EXPECT_TRUE(chunk->PutRawBitmap(&picture.desc));
-    EXPECT_TRUE(chunk->PutRawBitmap(nullptr));
+    chunk->PutRawBitmap(&picture.desc);
+    chunk->PutRawBitmap(nullptr);
     chunk->PutInt(77);
     EXPECT_EQ(DataOf(*chunk),
               (std::vector<std::uint32_t>{32,         3,      2, 0xFF000000, 0x00FF0000, 0x0000FF00,
