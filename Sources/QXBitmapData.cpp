@@ -211,6 +211,8 @@ bool QXBitmapData::RemoveSlot(int index)
         return false;
     slots.erase(slots.begin() + index);
     KeepCurrentSlotInside();
+    if (index <= currentSlot)
+        flags |= QXBitmapDataFlags::Changed;
     return true;
 }
 

@@ -209,6 +209,7 @@ private:
     bool ShowFrame(int frame);
 
     bool SaveEncodedImages(QXChunk& chunk, std::uint32_t tag);
+    bool LoadDroppedPixels(int slot);
     void SaveRawImages(QXChunk& chunk, std::uint32_t tag, const std::vector<bool>& savedAsFiles);
     template <class Fetch>
     void LoadImages(QXChunk& chunk, int count, Fetch fetch);

@@ -73,6 +73,8 @@ bool QXBitmapData::SaveEncodedImages(QXChunk& chunk, std::uint32_t tag)
     if (reader == nullptr || !(reader->GetCapabilities() & QXReaderCapabilities::SavesMemory))
         return false;
 
+    for (int i = 0; i < static_cast<int>(slots.size()); ++i)
+        LoadDroppedPixels(i);
     std::unique_ptr<QXChunk> section = QXNewChunk(chunk.OwnerClass(), chunk.SceneFile());
     section->SetObjectVersion(chunk.ObjectVersion());
     section->BeginSection(tag);
@@ -91,6 +93,20 @@ bool QXBitmapData::SaveEncodedImages(QXChunk& chunk, std::uint32_t tag)
     return true;
 }
 
+/// For a save: loads a picture that is out of memory because its file has it. Cube maps and volumes are more
+/// than one picture: only their files hold them.
+bool QXBitmapData::LoadDroppedPixels(int slot)
+{
+    const bool isDropped = storageMode == QXBitmapStorageMode::Discard || KeepsOriginalFiles();
+    if (!isDropped || HasSlotPixels(slot) ||
+        (flags & (QXBitmapDataFlags::CubeMap | QXBitmapDataFlags::Volume)) != 0)
+        return false;
+    std::unique_ptr<QXBitmapSettings> chosenFormat = std::move(saveFormat);
+    const bool isLoaded = LoadSlotFile(slot);
+    saveFormat = std::move(chosenFormat);
+    return isLoaded;
+}
+
 void QXBitmapData::SaveRawImages(QXChunk& chunk, std::uint32_t tag, const std::vector<bool>& savedAsFiles)
 {
     chunk.BeginSection(tag);
@@ -100,10 +116,9 @@ void QXBitmapData::SaveRawImages(QXChunk& chunk, std::uint32_t tag, const std::v
             chunk.PutRawBitmap(nullptr);
             continue;
         }
-        // A picture whose file can't go into the scene file may be out of memory at the moment.
-        const bool isReloaded = !HasSlotPixels(i) && KeepsOriginalFiles() && LoadSlotFile(i);
+        const bool isReloaded = LoadDroppedPixels(i);
         chunk.PutRawBitmap(HasSlotPixels(i) ? &slots[i].picture.desc : nullptr);
-        if (isReloaded)
+        if (isReloaded && KeepsOriginalFiles())
             FreeSlotPixels(i);
     }
 }
