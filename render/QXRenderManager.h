@@ -6,8 +6,8 @@ class QXTexture;
 struct QXMaterialEffectInfo;
 
 /// The manager of the render engine, as the objects know it that it draws. A context may be without one: then
-/// nothing is drawn, and objects have no rasterizer indexes. Every manager of QXRenderManagerGuid derives from
-/// this class.
+/// nothing is drawn, and objects have no rasterizer indexes. Every manager of QXRenderManagerGuid derives
+/// from this class.
 class QXRenderManager : public QXRenderContextOwner
 {
 public:

@@ -1,45 +1,13 @@
 #include "Sources/QXChunk.h"
-#include "Sources/QXVariableManager.h"
 #include "behavior/QXParameter.h"
 #include "behavior/QXParameterTypes.h"
 #include "geometry/material/ShaderData.h"
-#include "render/QXMaterialEffect.h"
-#include "render/QXRenderManager.h"
-#include "render/QXShaderManager.h"
 #include "tests/geometry/MaterialTest.h"
+#include "tests/support/FakeRenderEngine.h"
 
 namespace {
 
 constexpr std::uint32_t ColorsAndStates = 0x1000;
-
-/// A render manager that knows material effects and nothing else.
-class EffectsManager final : public QXRenderManager
-{
-public:
-    explicit EffectsManager(QXEngineContext* context)
-        : QXRenderManager(context, QXRenderManagerGuid, "effects")
-    {
-        effects.resize(3);
-        effects[1].parameterType = QXParameterTypes::Integer;
-        effects[1].parameterDescription = "Mode";
-        effects[1].parameterDefault = "12";
-        effects[2].parameterType = QXParameterTypes::Float;
-        effects[2].parameterDescription = "Scale";
-        effects[2].parameterDefault = "2.5";
-        context->RegisterManager(this);
-    }
-
-    void DestroyRenderContexts() override {}
-    int AllocateObjectIndex(std::uint32_t) override { return 0; }
-    void FreeObjectIndex(int, std::uint32_t) override {}
-    void DetachCompanionTexture(QXTexture*) override {}
-    int EffectCount() const override { return static_cast<int>(effects.size()); }
-    const QXMaterialEffectInfo* EffectInfo(int effect) const override { return &effects.at(effect); }
-    int AddEffect(const QXMaterialEffectInfo&) override { return 0; }
-
-private:
-    std::vector<QXMaterialEffectInfo> effects;
-};
 
 class RQXMaterialTest : public MaterialTest
 {
@@ -214,7 +182,17 @@ TEST_F(RQXMaterialTest, ReferencesToOtherObjectsAreIgnored)
 
 TEST_F(RQXMaterialTest, EffectsHaveTheParameterThatTheyDescribe)
 {
-    new EffectsManager(context);
+    auto* const manager = new FakeRenderManager(context);
+    QXMaterialEffectInfo info;
+    manager->AddEffect(info);
+    info.parameterType = QXParameterTypes::Integer;
+    info.parameterDescription = "Mode";
+    manager->AddEffect(info);
+    info.parameterType = QXParameterTypes::Float;
+    info.parameterDescription = "Scale";
+    info.parameterDefault = "2.5";
+    manager->AddEffect(info);
+
     RQXMaterial* const material = CreateMaterial();
     material->SetEffect(1);
     QXParameter* const parameter = material->GetEffectParameter();
