@@ -108,6 +108,21 @@ bool OutputBlock::SaveTo(JxFile& file) const
     return file.Close() && isWritten;
 }
 
+/// Takes the way over 32-bit ARGB where there is no direct one, as from palettes to 24 bits.
+static bool ConvertAnyImage(const JxImageDesc& source, const JxImageDesc& destination)
+{
+    if (JxConvertImage(source, destination))
+        return true;
+    JxImageDesc argb = source;
+    JxImageDescForPixelFormat(JxPixelFormats::Argb8888, argb);
+    argb.bytesPerLine = source.width * 4;
+    argb.bytesPerPaletteEntry = argb.paletteEntryCount = 0;
+    const std::int64_t size = PackedSize(argb.width, argb.height, 32);
+    const JxAlignedPtr<std::uint8_t> pixels = size > 0 ? AllocatePixels(size) : nullptr;
+    argb.image = pixels.get();
+    return pixels != nullptr && JxConvertImage(source, argb) && JxConvertImage(argb, destination);
+}
+
 PictureToSave::PictureToSave(const QXBitmapSettings& settings, JxPixelFormat format)
 {
     JxImageDesc source = settings.desc;
@@ -124,10 +139,14 @@ PictureToSave::PictureToSave(const QXBitmapSettings& settings, JxPixelFormat for
         return;
     }
     converted = AllocatePixels(size);
+    if (converted == nullptr)
+        return;
     desc.bytesPerLine = static_cast<std::int32_t>(lineSize);
     desc.image = converted.get();
-    if (converted == nullptr || !JxConvertImage(source, desc))
+    if (!ConvertAnyImage(source, desc))
         desc.image = nullptr;
+    else if (source.alphaMask == 0)
+        JxFillImageAlpha(desc, 255); // which the converter leaves at 0 for small pixels
 }
 
 // The library stores the colours that it finds as red, green and blue, whatever the masks say.

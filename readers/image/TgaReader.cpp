@@ -252,7 +252,10 @@ int TgaReader::SaveToFile(const char* fileName, const QXBitmapSettings* settings
 int TgaReader::Decode(FileBytes& file)
 {
     Header header;
-    if (!ReadHeader(file, header) || header.width == 0 || header.height == 0)
+    if (!ReadHeader(file, header))
+        return ImageFileResults::NotSupported;
+    const JxPixelFormat format = FormatOfDepth(header.bitsPerPixel);
+    if (PackedSize(header.width, header.height, JxGetPixelFormatRecord(format).bitsPerPixel) == 0)
         return ImageFileResults::NotSupported;
     const std::int64_t storedSize = header.width * header.height * header.bytesPerPixel;
     const std::int64_t neededSize = header.isRunLengthEncoded ? 0 : storedSize;
@@ -273,7 +276,7 @@ int TgaReader::Decode(FileBytes& file)
         file.Release();
     }
 
-    if (!MakePicture(header.width, header.height, FormatOfDepth(header.bitsPerPixel)))
+    if (!MakePicture(header.width, header.height, format))
         return ImageFileResults::NotSupported;
     if (header.bitsPerPixel == 15)
         settings.desc.bitsPerPixel = 15;

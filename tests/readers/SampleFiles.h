@@ -3,6 +3,9 @@
 #include <string>
 #include <vector>
 
+/// The bytes that pairs of hexadecimal digits stand for.
+std::string FromHex(const char* digits);
+
 /// A small picture file, most of them written by other programs.
 struct SampleFile
 {
@@ -12,7 +15,7 @@ struct SampleFile
     const char* hex;
 
     std::string Extension() const;
-    std::string Bytes() const;
+    std::string Bytes() const { return FromHex(hex); }
 };
 
 extern const std::vector<SampleFile> SampleFiles;
