@@ -6,7 +6,6 @@
 
 #include <span>
 
-class FileBytes;
 class OutputBlock;
 
 /// What the readers of this folder share: they know their plug-in's record, the settings that a save starts

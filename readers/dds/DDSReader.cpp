@@ -191,6 +191,12 @@ private:
     float scale;
 };
 
+void CopyLines(const JxImageDesc& from, const JxImageDesc& to)
+{
+    for (std::int64_t y = 0; y < to.height; ++y)
+        std::copy_n(from.image + y * from.bytesPerLine, to.bytesPerLine, to.image + y * to.bytesPerLine);
+}
+
 void ReadPlainPicture(const JxImageDesc& from, const JxImageDesc& argb)
 {
     const ChannelReader channels[] = {ChannelReader(from.blueMask), ChannelReader(from.greenMask),
@@ -210,37 +216,32 @@ void ReadPlainPicture(const JxImageDesc& from, const JxImageDesc& argb)
     }
 }
 
-/// Brings a file's picture into the layout and the memory of another one; false when there is no memory.
-bool LoadPicture(const JxImageDesc& from, const JxImageDesc& to)
+/// A picture with its memory.
+struct Surface
 {
-    const JxPixelFormat fromFormat = JxPixelFormatOfImage(from);
-    const JxPixelFormat toFormat = JxPixelFormatOfImage(to);
-    if (fromFormat == toFormat && IsBlockCompressed(fromFormat)) {
-        std::copy_n(from.image, PictureBytes(from), to.image);
-        return true;
+    Surface(JxPixelFormat format, std::int32_t width, std::int32_t height)
+        : desc(DescribePicture(format, width, height)), pixels(AllocatePixels(PictureBytes(desc)))
+    {
+        desc.image = pixels.get(); // null when there is no memory
     }
-    if (fromFormat == toFormat)
-        return JxConvertImage(from, to);
 
-    JxImageDesc argb = to;
+    JxImageDesc desc;
     JxAlignedPtr<std::uint8_t> pixels;
-    if (toFormat != JxPixelFormats::Argb8888) {
-        argb = DescribePicture(JxPixelFormats::Argb8888, from.width, from.height);
-        pixels = AllocatePixels(PictureBytes(argb));
-        argb.image = pixels.get();
-        if (pixels == nullptr)
-            return false;
-    }
-    if (IsBlockCompressed(fromFormat))
-        DecompressPicture(from.image, fromFormat, argb);
+};
+
+/// Brings a file's picture into memory, as it is or as 32-bit ARGB.
+void LoadPicture(const JxImageDesc& stored, const JxImageDesc& to)
+{
+    const JxPixelFormat format = JxPixelFormatOfImage(stored);
+    const bool isSame = format == JxPixelFormatOfImage(to);
+    if (isSame && IsBlockCompressed(format))
+        std::copy_n(stored.image, PictureBytes(stored), to.image);
+    else if (isSame)
+        CopyLines(stored, to);
+    else if (IsBlockCompressed(format))
+        DecompressPicture(stored.image, format, to);
     else
-        ReadPlainPicture(from, argb);
-    if (toFormat == JxPixelFormats::Argb8888)
-        return true;
-    if (!IsBlockCompressed(toFormat))
-        return JxConvertImage(argb, to);
-    CompressPicture(argb, toFormat, to.image);
-    return true;
+        ReadPlainPicture(stored, to);
 }
 
 /// Writes the picture of a save as the pixels or blocks of a surface.
@@ -252,14 +253,14 @@ bool SavePicture(const QXBitmapSettings& settings, JxPixelFormat format, std::ui
         return true;
     }
     if (IsBlockCompressed(given)) {
-        QXBitmapSettings unpacked;
-        unpacked.desc = DescribePicture(JxPixelFormats::Argb8888, settings.desc.width, settings.desc.height);
-        const JxAlignedPtr<std::uint8_t> pixels = AllocatePixels(PictureBytes(unpacked.desc));
-        unpacked.data = unpacked.desc.image = pixels.get();
-        if (pixels == nullptr)
+        const Surface unpacked(JxPixelFormats::Argb8888, settings.desc.width, settings.desc.height);
+        if (unpacked.pixels == nullptr)
             return false;
         DecompressPicture(settings.data, given, unpacked.desc);
-        return SavePicture(unpacked, format, to);
+        QXBitmapSettings unpackedSettings;
+        unpackedSettings.desc = unpacked.desc;
+        unpackedSettings.data = unpacked.desc.image;
+        return SavePicture(unpackedSettings, format, to);
     }
 
     const bool isCompressed = IsBlockCompressed(format);
@@ -270,9 +271,9 @@ bool SavePicture(const QXBitmapSettings& settings, JxPixelFormat format, std::ui
         CompressPicture(picture.Desc(), format, to);
         return true;
     }
-    const std::int32_t lineSize = DescribePicture(format, picture.Width(), 1).bytesPerLine;
-    for (int y = 0; y < picture.Height(); ++y)
-        to = std::copy_n(picture.Line(y), lineSize, to);
+    JxImageDesc lines = DescribePicture(format, picture.Width(), picture.Height());
+    lines.image = to;
+    CopyLines(picture.Desc(), lines);
     return true;
 }
 
@@ -335,20 +336,32 @@ int DDSReader::SaveToFile(const char* fileName, const QXBitmapSettings* settings
     return isSaved ? static_cast<int>(file.Size()) : 0;
 }
 
-bool DDSReader::Decode(const FileBytes& file)
+bool DDSReader::Decode(FileBytes&& file)
 {
     JxImageDesc stored;
     if (!ReadHeader(file, stored))
         return false;
-    const JxPixelFormat format = LoadedFormat(JxPixelFormatOfImage(settings.desc));
-    JxImageDesc picture = DescribePicture(format, stored.width, stored.height);
-    JxAlignedPtr<std::uint8_t> pixels = AllocatePixels(PictureBytes(picture));
-    picture.image = pixels.get();
-    if (pixels == nullptr || !LoadPicture(stored, picture))
+    const JxPixelFormat wanted = LoadedFormat(JxPixelFormatOfImage(settings.desc));
+    const bool isStoredSo = JxPixelFormatOfImage(stored) == wanted;
+    Surface picture(isStoredSo ? wanted : +JxPixelFormats::Argb8888, stored.width, stored.height);
+    if (picture.pixels == nullptr)
         return false;
-    picture.image = nullptr;
-    settings.desc = picture;
-    settings.data = pixels.release();
+    LoadPicture(stored, picture.desc);
+    file.Release();
+
+    if (!isStoredSo && wanted != JxPixelFormats::Argb8888) {
+        Surface converted(wanted, stored.width, stored.height);
+        if (converted.pixels == nullptr)
+            return false;
+        if (IsBlockCompressed(wanted))
+            CompressPicture(picture.desc, wanted, converted.desc.image);
+        else if (!JxConvertImage(picture.desc, converted.desc))
+            return false;
+        picture = std::move(converted);
+    }
+    settings.desc = picture.desc;
+    settings.desc.image = nullptr;
+    settings.data = picture.pixels.release();
     return true;
 }
 

@@ -2,6 +2,8 @@
 
 #include "readers/BuiltInBitmapReader.h"
 
+class FileBytes;
+
 /// Numbers of the surface formats that a file can be written in. Compressed ones are the four characters of
 /// their name.
 struct DDSFormats
@@ -58,7 +60,7 @@ protected:
     bool Encode(const QXBitmapSettings& settings, OutputBlock& file) const override;
 
 private:
-    bool Decode(const FileBytes& file);
+    bool Decode(FileBytes&& file);
 };
 
 /// Null for any number but 0.

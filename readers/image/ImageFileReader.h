@@ -2,6 +2,8 @@
 
 #include "readers/BuiltInBitmapReader.h"
 
+class FileBytes;
+
 /// What loads answer, and saves to a file that can't be written. Successful saves answer the file's size.
 struct ImageFileResults
 {

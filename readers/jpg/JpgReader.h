@@ -2,6 +2,8 @@
 
 #include "readers/BuiltInBitmapReader.h"
 
+class FileBytes;
+
 struct QXJpgSettings
 {
     static constexpr int Size = 152;

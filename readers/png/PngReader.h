@@ -2,6 +2,8 @@
 
 #include "readers/BuiltInBitmapReader.h"
 
+class FileBytes;
+
 struct QXPngSettings
 {
     static constexpr int Size = 160;
