@@ -1,8 +1,12 @@
 #pragma once
 
 #include "Sources/QXRenderContextOwner.h"
+#include "mathlib/JxArray.h"
+#include "render/RenderCallbackList.h"
+#include "render/RenderNode.h"
 
 class QXTexture;
+class RQX2dEntity;
 struct QXMaterialEffectInfo;
 
 /// The manager of the render engine, as the objects know it that it draws. A context may be without one: then
@@ -26,6 +30,62 @@ public:
     virtual const QXMaterialEffectInfo* EffectInfo(int effect) const = 0;
     /// Answers the effect's number.
     virtual int AddEffect(const QXMaterialEffectInfo& info) = 0;
+
+    /// The 2D entity that all others stand below, in front of the 3D scene or behind it. Null before it is
+    /// made and after the engine context has ended.
+    virtual RQX2dEntity* Get2dRoot(bool /*background*/) const { return nullptr; }
+
+    // 3D entities
+
+    /// The root of the scene graph.
+    RenderRootNode& GetRootNode() { return rootNode; }
+
+    /// Entities whose world matrix has changed since the last frame began. Ids of deleted ones may be among
+    /// them.
+    const JxArray<QXObjectId>& GetMovedEntities() const { return movedEntities; }
+    /// For the entity, which knows whether it is listed.
+    void AddMovedEntity(const RQX3dEntity& entity);
+
+    /// The entity remembers its world matrix at the start of each frame from now on, or no longer.
+    void KeepPreviousTransform(const RQX3dEntity& entity, bool keep);
+
+    // Callbacks that go with the end of the frame
+
+    /// For the callback list that takes the entry.
+    void AddTemporaryCallback(RenderCallbackList& list, RenderCallbackList::Kind kind,
+                              RenderCallbackList::Function function, std::intptr_t argument);
+    /// Forgets the entries of a list that is cleared or ends.
+    void RemoveTemporaryCallbacks(const RenderCallbackList& list);
+
+protected:
+    // Steps of the events that the derived manager receives.
+
+    /// Takes all temporary callbacks out of their lists.
+    void FlushTemporaryCallbacks();
+    /// Forgets them and leaves the lists as they are.
+    void ClearTemporaryCallbacks();
+
+    /// At the start of a frame: notes the world matrices, and lets entities go that haven't moved since the
+    /// end of the last one.
+    void BeginEntityFrame();
+    void EndEntityFrame();
+
+    /// Before a clear-all: forgets all entities but those that survive it.
+    void ForgetEntities();
+
+private:
+    struct TemporaryCallback
+    {
+        RenderCallbackList* list = nullptr;
+        RenderCallbackList::Kind kind{};
+        RenderCallbackList::Function function = nullptr;
+        std::intptr_t argument = 0;
+    };
+
+    RenderRootNode rootNode;
+    JxArray<QXObjectId> movedEntities;
+    JxArray<QXObjectId> previousTransformEntities;
+    JxArray<TemporaryCallback> temporaryCallbacks;
 };
 
 /// Null for a null context and while there is no render engine.
