@@ -100,11 +100,11 @@ void QXChunk::FetchRawBytes(int size, void* destination)
 {
     if (size <= 0)
         return;
-    const std::uint32_t* const source = ReadAddress();
-    const int available = std::min(size, 4 * WordsLeft());
+    const auto* const source = reinterpret_cast<const std::uint8_t*>(ReadAddress());
     if (destination != nullptr) {
-        std::memcpy(destination, source, available);
-        std::memset(static_cast<std::uint8_t*>(destination) + available, 0, size - available);
+        const int available = std::min(size, 4 * WordsLeft());
+        auto* const missing = std::copy_n(source, available, static_cast<std::uint8_t*>(destination));
+        std::fill_n(missing, size - available, 0);
     }
     SkipWords((size - 1) / 4 + 1);
 }

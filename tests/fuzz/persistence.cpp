@@ -1,0 +1,28 @@
+#include "tests/support/PersistenceFuzz.h"
+
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+
+/// Arguments: how many seconds to run (60), and the first seed (1).
+int main(int argumentCount, char** arguments)
+{
+    using Clock = std::chrono::steady_clock;
+    const int seconds = argumentCount > 1 ? std::atoi(arguments[1]) : 60;
+    const auto firstSeed = static_cast<std::uint32_t>(argumentCount > 2 ? std::atoi(arguments[2]) : 1);
+
+    const Clock::time_point end = Clock::now() + std::chrono::seconds(seconds);
+    std::uint32_t seed = firstSeed;
+    for (Clock::time_point start = Clock::now(); start < end; ++seed) {
+        FuzzDamagedChunk(seed);
+        FuzzDamagedBuffer(seed);
+        const Clock::time_point now = Clock::now();
+        if (now - start > std::chrono::seconds(1)) {
+            std::fprintf(stderr, "seed %u takes too long\n", seed);
+            return 1;
+        }
+        start = now;
+    }
+    std::printf("%u rounds without a fault\n", seed - firstSeed);
+    return 0;
+}
