@@ -201,7 +201,7 @@ void FuzzDamagedChunk(std::uint32_t seed)
     chunk->LoadSerialized(stored.data(), stored.size(), random.Below(2) == 0);
     for (int step = random.Below(6); step >= 0; --step) {
         constexpr std::int32_t table[] = {5, 6, 7, 8};
-        switch (random.Below(6)) {
+        switch (random.Below(7)) {
         case 0:
             chunk->TranslateManagerInts(Manager, table, 4);
             break;
@@ -215,14 +215,18 @@ void FuzzDamagedChunk(std::uint32_t seed)
             chunk = std::move(container);
             break;
         }
-        case 3: {
+        case 3:
+            chunk->Finish();
+            chunk->AbsorbChunk(MakeChunk(random, 1));
+            break;
+        case 4: {
             const auto container = QXNewChunk(0);
             container->PutNestedChunk(chunk.get());
             chunk = container->FetchNestedChunk();
             Demand(chunk != nullptr, "a nested chunk isn't found again", seed);
             break;
         }
-        case 4: {
+        case 5: {
             // What can be stored loads again, and is the same then.
             const Bytes again = StoredBytes(*chunk);
             const auto loaded = QXNewChunk(0);
