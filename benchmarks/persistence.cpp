@@ -2,83 +2,76 @@
 
 #include "Sources/QXChunk.h"
 
-#include <cstring>
+#include <algorithm>
 #include <vector>
 
 namespace {
 
 constexpr int WordCount = 1000000;
-
 const std::vector<std::uint32_t> Source(WordCount, 5);
-std::vector<std::uint32_t> Target(WordCount);
 
-void CopyWords()
+/// Writes the states of so many objects, a million words in all, and keeps them as a save does; against plain
+/// copies of the same words. Every object takes over its base's chunk twice.
+void WriteObjects(benchmark::State& state)
 {
-    std::memcpy(Target.data(), Source.data(), 4 * WordCount);
-}
+    const int objectCount = static_cast<int>(state.range(0));
+    const int wordsPerClass = WordCount / objectCount / 3;
 
-/// A large chunk written word by word, against a copy of the same words.
-void WriteWords(benchmark::State& state)
-{
-    MeasureAgainst(state, CopyWords, [] {
-        const auto chunk = QXNewChunk(1);
-        chunk->BeginWriting();
-        for (const std::uint32_t word : Source)
-            chunk->PutDword(word);
-        chunk->Finish();
-        benchmark::DoNotOptimize(chunk->Words());
-    });
-}
-BENCHMARK(WriteWords)->UseManualTime()->Unit(benchmark::kMillisecond);
-
-/// As many words in objects of ordinary size, each of which takes over its base's chunk twice.
-void WriteSmallObjects(benchmark::State& state)
-{
-    constexpr int wordsPerObject = 100;
-    MeasureAgainst(state, CopyWords, [] {
-        for (int object = 0; object < WordCount / wordsPerObject; ++object) {
-            std::unique_ptr<QXChunk> base;
-            for (const int words : {10, 30, 54}) {
-                auto chunk = QXNewChunk(1);
+    const auto copyWords = [&] {
+        std::vector<std::vector<std::uint32_t>> copies;
+        for (int object = 0; object < objectCount; ++object)
+            copies.emplace_back(Source.begin(), Source.begin() + 3 * wordsPerClass);
+    };
+    const auto writeChunks = [&] {
+        std::vector<std::unique_ptr<QXChunk>> chunks;
+        for (int object = 0; object < objectCount; ++object) {
+            std::unique_ptr<QXChunk> chunk;
+            for (const QXClassId classId : {1, 19, 33}) {
+                std::unique_ptr<QXChunk> base = std::exchange(chunk, QXNewChunk(classId));
                 chunk->BeginWriting();
                 chunk->AbsorbChunk(std::move(base));
-                chunk->BeginSection(static_cast<std::uint32_t>(words));
-                for (int i = 0; i < words; ++i)
-                    chunk->PutInt(i);
-                base = std::move(chunk);
+                chunk->BeginSection(classId);
+                std::for_each_n(Source.begin(), wordsPerClass - 2,
+                                [&](std::uint32_t word) { chunk->PutDword(word); });
             }
-            base->Finish();
-            benchmark::DoNotOptimize(base->Words());
+            chunk->Finish();
+            chunks.push_back(std::move(chunk));
         }
-    });
+    };
+    MeasureAgainst(state, copyWords, writeChunks);
 }
-BENCHMARK(WriteSmallObjects)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(WriteObjects)->Arg(10)->Arg(10000)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-/// Taking over a large base, which must not depend on its size.
+/// Takes over a base of a million words, against a copy of them.
 void AbsorbLargeBase(benchmark::State& state)
 {
+    std::vector<std::uint32_t> target(WordCount);
     std::unique_ptr<QXChunk> base = QXNewChunk(1);
-    base->BeginSection(1);
-    for (const std::uint32_t word : Source)
-        base->PutDword(word);
-    MeasureAgainst(state, CopyWords, [&] {
+    base->PutRawBytes(4 * WordCount, Source.data());
+    const auto copyWords = [&] { std::copy(Source.begin(), Source.end(), target.begin()); };
+    const auto absorb = [&] {
         auto chunk = QXNewChunk(2);
         chunk->BeginWriting();
         chunk->AbsorbChunk(std::move(base));
         base = std::move(chunk);
-    });
+    };
+    MeasureAgainst(state, copyWords, absorb);
 }
-BENCHMARK(AbsorbLargeBase)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(AbsorbLargeBase)->UseManualTime()->Iterations(1000)->Unit(benchmark::kNanosecond);
 
+/// Reads a million words one by one, against a copy of them.
 void ReadWords(benchmark::State& state)
 {
-    const auto chunk = QXNewChunk(1);
+    std::vector<std::uint32_t> target(WordCount);
+    const std::unique_ptr<QXChunk> chunk = QXNewChunk(1);
     chunk->PutRawBytes(4 * WordCount, Source.data());
-    MeasureAgainst(state, CopyWords, [&] {
+    const auto copyWords = [&] { std::copy(Source.begin(), Source.end(), target.begin()); };
+    const auto readWords = [&] {
         chunk->BeginReading();
-        for (std::uint32_t& word : Target)
+        for (std::uint32_t& word : target)
             word = chunk->FetchDword();
-    });
+    };
+    MeasureAgainst(state, copyWords, readWords);
 }
 BENCHMARK(ReadWords)->UseManualTime()->Unit(benchmark::kMillisecond);
 
