@@ -27,11 +27,6 @@ std::unique_ptr<QXChunk> QXCopyChunk(const QXChunk& source)
     return copy;
 }
 
-void QXDeleteChunk(QXChunk* chunk)
-{
-    delete chunk;
-}
-
 QXChunk::QXChunk(QXClassId ownerClass, QXSceneFile* file)
     : ownerClass(static_cast<std::int8_t>(ownerClass)), file(file)
 {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Sources/QXChunkCursors.h"
+#include "Sources/QXResult.h"
 #include "Sources/QXTypes.h"
 #include "mathlib/JxArray.h"
 #include "mathlib/JxImageDesc.h"
@@ -201,8 +202,8 @@ public:
     bool IsDamaged() const { return damaged; }
     /// For loads that find a value which can't be right.
     void MarkDamaged() { damaged = true; }
-    /// What LoadState answers at its end: 0, or -22 for a damaged chunk.
-    QXResult LoadResult() const { return damaged ? -22 : 0; }
+    /// What LoadState answers at its end.
+    QXResult LoadResult() const { return damaged ? QXResults::InvalidFile : QXResults::Ok; }
 
     // Pictures
 
@@ -290,6 +291,3 @@ inline std::uint32_t QXChunk::FetchDword()
 /// A new empty chunk; with a file, its object references are indices of the file's object table.
 std::unique_ptr<QXChunk> QXNewChunk(QXClassId ownerClass, QXSceneFile* file = nullptr);
 std::unique_ptr<QXChunk> QXCopyChunk(const QXChunk& source);
-
-/// For chunks held by a plain pointer; null allowed.
-void QXDeleteChunk(QXChunk* chunk);

@@ -1,4 +1,5 @@
 #include "Sources/QXChunk.h"
+#include "Sources/QXChunkFormat.h"
 #include "Sources/QXFile.h"
 #include "Sources/QXObjectIdList.h"
 #include "Sources/QXStrings.h"
@@ -387,6 +388,21 @@ TEST(QXChunk, TranslatesValuesOfOneManagerInAllNestedChunks)
     EXPECT_EQ(loaded->FetchCount(), 2);
     EXPECT_EQ(loaded->FetchNestedChunk(), nullptr);
     check(*loaded->FetchNestedChunk());
+}
+
+TEST(QXChunk, VisitsNoMoreThanAThousandLevels)
+{
+    // Every chunk holds nothing but the next one: eight words in front of it, and its place, 0, behind it.
+    constexpr std::uint32_t levels = 100000;
+    Words data;
+    for (std::uint32_t inner = levels - 1; inner > 0; --inner)
+        data.insert(data.end(), {9 * inner + 7, 1, 0x70000, 9 * inner - 1, 0, 0, 1, 0});
+    data.insert(data.end(), {7, 1, 0x70000, 0, 0, 0, 0, 0});
+    data.resize(9 * levels - 1);
+    QXChunkLayout layout{7, data.data(), static_cast<int>(data.size()), {}, {}, {}};
+    const std::uint32_t first = 0;
+    layout.nestedChunks = {&first, 1};
+    EXPECT_EQ(QXVisitChunkTree([](const QXChunkLayout&) { return 1; }, layout), 1000);
 }
 
 TEST(QXChunk, KeepsWhatItAbsorbedFromFinishedChunks)

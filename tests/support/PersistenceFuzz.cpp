@@ -2,7 +2,9 @@
 
 #include "Sources/QXBufferParser.h"
 #include "Sources/QXBuffers.h"
+#include "Sources/QXDependencyContext.h"
 #include "Sources/QXObjectIdList.h"
+#include "Sources/QXPicture.h"
 #include "Sources/QXStrings.h"
 #include "mathlib/JxString.h"
 #include "mathlib/QXGuid.h"
@@ -126,7 +128,7 @@ void ReadAnything(Random& random, QXChunk& chunk, int depth)
     Bytes room(64);
     chunk.BeginReading();
     for (int step = random.Below(40); step > 0; --step) {
-        switch (random.Below(16)) {
+        switch (random.Below(17)) {
         case 0:
             chunk.FindSection(random.Below(4));
             break;
@@ -179,6 +181,9 @@ void ReadAnything(Random& random, QXChunk& chunk, int depth)
         case 13:
             chunk.FetchCount(1 + random.Below(3));
             break;
+        case 14:
+            chunk.FetchRawBitmap();
+            break;
         default:
             if (const auto nested = chunk.FetchNestedChunk(random.Below(4) == 0);
                 nested != nullptr && depth > 0)
@@ -196,6 +201,7 @@ void FuzzDamagedChunk(std::uint32_t seed)
     Demand(whole->LoadSerialized(stored.data(), stored.size()), "a sound chunk doesn't load", seed);
     Demand(StoredBytes(*whole) == stored, "a chunk changes when it is loaded and stored", seed);
 
+    const QXDependencyContext walk(nullptr, QXDependencyMode::Copy);
     Damage(random, stored);
     auto chunk = QXNewChunk(0);
     chunk->LoadSerialized(stored.data(), stored.size(), random.Below(2) == 0);
@@ -204,6 +210,7 @@ void FuzzDamagedChunk(std::uint32_t seed)
         switch (random.Below(7)) {
         case 0:
             chunk->TranslateManagerInts(Manager, table, 4);
+            chunk->TranslateObjectIds(nullptr, &walk);
             break;
         case 1:
             chunk = QXCopyChunk(*chunk);
