@@ -72,9 +72,9 @@ public:
     void SetReferencesAreSavedIds(bool savedIds) { referencesAreSavedIds = savedIds; }
     QXSceneFile* SceneFile() const { return file; }
 
-    /// Bytes of data, without the lists. Like Words, valid once writing has ended.
+    /// Bytes of data, without the lists.
     int PayloadSize() const;
-    /// Data size, data and lists; null when the chunk is empty.
+    /// Data size, data and lists; null when the chunk is empty or being written.
     const std::uint32_t* Words() const { return words; }
     /// Read or write position in words from the start of the data; 0 for an idle chunk.
     int Position() const;
