@@ -174,6 +174,7 @@ void PictureTo256Colors(benchmark::State& state)
     state.counters["mean_error"] = error / static_cast<double>(indexes.size() * 3);
 }
 BENCHMARK(PictureTo256Colors)->Unit(benchmark::kMillisecond);
+
 /// Objects of mixed size, made in a row and freed in random order, against the general heap.
 void PooledObjects(benchmark::State& state)
 {

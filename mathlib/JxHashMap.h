@@ -149,10 +149,11 @@ public:
         std::int64_t count = std::max<std::int64_t>(4, JxNextPowerOfTwo(std::max(bucketCount, 0)));
         while (count / 4 * 3 < entries.Count())
             count *= 2;
+        JxCompactArray<Entry*> fresh;
+        fresh.Resize(static_cast<int>(count));
+        std::fill(fresh.begin(), fresh.end(), nullptr);
         entries.Reserve(count / 4 * 3);
-        buckets.Free();
-        buckets.Resize(static_cast<int>(count));
-        std::fill(buckets.begin(), buckets.end(), nullptr);
+        buckets.Swap(fresh);
         for (Entry& entry : entries)
             LinkIn(entry);
     }

@@ -45,7 +45,7 @@ public:
     /// Takes back a buffer by its data; false for null.
     bool ReleaseScratchBuffer(const void* data);
 
-    /// Lends a string that may still hold an earlier text.
+    /// Lends a string that may still hold an earlier text. Throws when there is no memory for a new one.
     JxString* AcquireString();
     void ReleaseString(JxString* string);
 

@@ -169,6 +169,7 @@ void JxString::AssignTailOf(JxStringRef other, int start)
 
 JxString JxString::ExtractRange(int position, int count) const
 {
+    assert(position >= 0);
     const int rest = length - position;
     JxString range;
     range.AssignText(CStr() + position, count == 0 ? rest : std::min(count, rest));
@@ -177,6 +178,7 @@ JxString JxString::ExtractRange(int position, int count) const
 
 void JxString::KeepRange(int start, int count)
 {
+    assert(start >= 0);
     AssignText(CStr() + start, std::min(count, length - start));
 }
 

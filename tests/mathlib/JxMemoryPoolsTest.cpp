@@ -87,6 +87,10 @@ TEST(JxBlockPool, KeepsOneEmptyChunk)
     release(2);
     release(0);
     EXPECT_EQ(pool.ChunkCount(), 1);
+    pool.Clear();
+    EXPECT_EQ(pool.ChunkCount(), 0);
+    pool.Release(pool.Allocate());
+    EXPECT_EQ(pool.ChunkCount(), 1);
 }
 
 TEST(JxAlignedAlloc, AlignsAndRefusesImpossibleSizes)
