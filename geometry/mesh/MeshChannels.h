@@ -1,0 +1,84 @@
+#pragma once
+
+#include "geometry/mesh/MeshTypes.h"
+#include "render/RasterizerIndex.h"
+#include "render/rasterizer/QXRenderStates.h"
+#include "render/rasterizer/QXVertexFormat.h"
+
+class QXMaterial;
+struct QXShaderData;
+
+/// Triangles that a channel draws from a vertex buffer of its own.
+struct QXChannelIndexList
+{
+    explicit QXChannelIndexList(const QXEngineContext* context = nullptr);
+
+    JxArray<std::uint16_t> indices;     ///< empty when the mesh's face indexes are drawn as they are
+    JxArray<std::uint32_t> vertexTable; ///< the mesh's vertex at each place; empty for all in their order
+    RasterizerIndex vertexBuffer;
+    int vertexCount = 0; ///< 0 when there is nothing to draw
+};
+
+/// With what a channel is drawn.
+struct QXShaderBinding
+{
+    QXMaterial* used = nullptr;
+    QXMaterial* askedFor = nullptr;
+    QXShaderData* shaderData = nullptr;
+    int technique = -1;
+};
+
+/// A further layer of a mesh: texture coordinates or other numbers for each vertex, with a material and the
+/// way in which it blends with what is below.
+class QXMeshChannel
+{
+public:
+    /// An empty place in an array; it holds no rasterizer index.
+    QXMeshChannel() = default;
+    QXMeshChannel(const QXEngineContext* context, QXMaterial* material);
+
+    bool HasFlags(std::uint32_t bits) const { return (flags & bits) == bits; }
+    void ChangeFlags(std::uint32_t set, std::uint32_t clear) { flags = (flags & ~clear) | set; }
+
+    /// Floats in the data of one vertex, from 1 to 4.
+    int ElementFloats() const { return dataType == QXChannelDataType::UV ? 2 : dataType; }
+    /// The data of one vertex; null when the channel has none.
+    float* ElementAt(int vertex);
+    const float* ElementAt(int vertex) const;
+
+    /// Make the data and colours that the flags ask for, or free what they don't. New data are 0 and new
+    /// colours white.
+    void FitData(int meshVertexCount);
+    void FitColors(int meshVertexCount);
+
+    /// Whether the channel can be drawn from the buffers of the mesh's materials.
+    bool CanDrawGroups() const;
+
+    // Triangles. A channel without any of its own draws all faces of the mesh.
+
+    void ClearIndexLists();
+    /// Draws these triangles of mesh vertices. Unless forced, they are all faces of the mesh, and no lists
+    /// are made while 16 bits can count its vertices. Triangles that name missing vertices are left out.
+    void BuildIndexLists(const std::uint32_t* triangles, int indexCount, int meshVertexCount, bool force);
+    /// Appends the mesh vertices of all triangles that the channel has of its own.
+    void CollectVertexIndices(JxArray<std::uint32_t>& out) const;
+
+    QXShaderBinding GetShaderBinding() const;
+
+    JxArray<float> data;
+    JxArray<std::uint32_t> colors;
+    QXMaterial* material = nullptr;
+    JxArray<int> materials; ///< with QXChannelFlags::ListedGroups: indexes as in QXMesh::GetMaterial
+    int technique = -1;
+    QXShaderData* shaderData = nullptr; ///< borrowed
+    std::uint32_t sourceBlend = QXBlendFactor::Zero;
+    std::uint32_t destBlend = QXBlendFactor::SourceColor;
+    std::uint32_t flags = QXChannelFlags::Active;
+    QXChannelIndexList indexList;
+    JxArray<QXChannelIndexList> extraIndexLists; ///< for more vertices than one list can count
+    QXVertexFormat vertexFormat = 0;             ///< worked out when the mesh is drawn
+    int dataType = QXChannelDataType::UV;
+
+private:
+    const QXEngineContext* context = nullptr;
+};

@@ -1,0 +1,318 @@
+#pragma once
+
+#include "geometry/mesh/MaterialGroup.h"
+#include "geometry/mesh/MeshChannels.h"
+#include "geometry/mesh/ProgressiveMeshData.h"
+#include "geometry/mesh/QXMesh.h"
+#include "mathlib/JxBox.h"
+#include "mathlib/JxCompactArray.h"
+
+#include <memory>
+
+/// The mesh of the render engine.
+///
+/// Faces with the same material form a group. Group 0 always exists and has no material; GetMaterial(i) is
+/// that of group i + 1. What a group draws is made from the faces when it is needed (GroupsBuilt).
+class RQXMesh : public QXMesh
+{
+public:
+    explicit RQXMesh(QXEngineContext* context, const char* name = nullptr);
+    ~RQXMesh() override;
+
+    void SetVisibility(std::uint32_t mode) override;
+    QXClassId ClassId() const override;
+    void PrepareSave(QXSceneFile* file, std::uint32_t saveFlags) override;
+    std::unique_ptr<QXChunk> SaveState(QXSceneFile* file, std::uint32_t saveFlags) override;
+    QXResult LoadState(QXChunk* chunk, QXSceneFile* file) override;
+    void DropPendingDeletions() override;
+    int MemorySize() const override;
+    bool ReferencesObject(const QXObject* object, QXClassId classId) const override;
+    QXResult CollectDependencies(QXDependencyContext& walk, bool nested) override;
+    QXResult RemapReferences(QXDependencyContext& walk) override;
+    /// Lines, blend records and the colours and own triangles of channels stay behind.
+    QXResult CopyFrom(const QXObject& from, QXDependencyContext& walk) override;
+    void JoinScene(QXScene* scene, bool withDependencies) override;
+    void LeaveScene(QXScene* scene, bool withDependencies) override;
+
+    bool IsDrawnTransparent() override;
+    void ForceTransparent(bool on) override;
+    void SetUVLooping(std::uint32_t mode) override;
+    std::uint32_t GetUVLooping() const override;
+    void SetLitMode(QXLitMode mode) override;
+    QXLitMode GetLitMode() const override;
+    std::uint32_t GetMeshFlags() const override { return meshFlags; }
+    void SetMeshFlags(std::uint32_t flags) override;
+
+    QXVertexArray<JxVec3> GetDeformPositions() override;
+    int GetDeformVertexCount() const override;
+    void GetDeformPosition(int index, JxVec3& position) const override;
+    void SetDeformPosition(int index, const JxVec3& position) override;
+    void DeformPositionsDone(bool rebuildNormals, bool faceNormalsStale) override;
+    QXVertexArray<JxVec2> GetDeformUVs(int channel) override;
+    int GetDeformUVCount(int channel) const override;
+    void GetDeformUV(int index, float& u, float& v, int channel) const override;
+    void SetDeformUV(int index, float u, float v, int channel) override;
+    void DeformUVsDone(int channel) override;
+
+    int GetVertexCount() const override { return vertices.Count(); }
+    void SetVertexCount(int count) override;
+    void SetVertexColor(int index, std::uint32_t argb) override;
+    void SetVertexSpecularColor(int index, std::uint32_t argb) override;
+    void SetVertexNormal(int index, const JxVec3& normal) override;
+    void SetVertexPosition(int index, const JxVec3& position) override;
+    void SetVertexUV(int index, float u, float v, int channel) override;
+    QXVertexArray<std::uint32_t> GetColorArray(int channel) override;
+    QXVertexArray<std::uint32_t> GetSpecularArray() override;
+    QXVertexArray<JxVec3> GetNormalArray() override;
+    QXVertexArray<JxVec3> GetPositionArray() override;
+    QXVertexArray<JxVec2> GetUVArray(int channel) override;
+    std::uint32_t GetVertexColor(int index) const override;
+    std::uint32_t GetVertexSpecularColor(int index) const override;
+    void GetVertexNormal(int index, JxVec3& normal) const override;
+    void GetVertexPosition(int index, JxVec3& position) const override;
+    void GetVertexUV(int index, float& u, float& v, int channel) const override;
+    void TranslateVertices(const JxVec3& offset) override;
+    void ScaleVertices(float x, float y, float z, const JxVec3* pivot) override;
+    void ScaleVertices(const JxVec3& scale, const JxVec3* pivot) override;
+    void RotateVertices(const JxVec3& axis, float angle) override;
+    void PositionsChanged() override;
+    void UVsChanged(int channel) override;
+    void NormalsChanged() override;
+    void ColorsChanged() override;
+
+    int GetFaceCount() const override { return faces.Count(); }
+    void SetFaceCount(int count) override;
+    std::uint32_t* GetFaceIndexArray() override { return faceIndices.begin(); }
+    void GetFaceVertexIndices(int face, int& a, int& b, int& c) const override;
+    QXMaterial* GetFaceMaterial(int face) const override;
+    const JxVec3& GetFaceNormal(int face) override;
+    QXMeshVertex* GetFaceVertex(int face, int corner) override;
+    QXMeshFace* GetFaceRecordArray() override;
+    void SetFaceVertexIndices(int face, int a, int b, int c) override;
+    void SetFacesMaterial(const int* list, int count, QXMaterial* material) override;
+    void SetFaceMaterial(int face, QXMaterial* material) override;
+    void ReplaceMaterial(QXMaterial* oldMaterial, QXMaterial* newMaterial, bool merge) override;
+    void SetMeshMaterial(QXMaterial* material) override;
+    void SplitVertices() override;
+    void MergeVertices() override;
+
+    void SetLineCount(int count) override;
+    int GetLineCount() const override { return lines.Count() / 2; }
+    std::uint32_t* GetLineIndexArray() override { return lines.begin(); }
+    void SetLine(int line, int a, int b) override;
+    void GetLine(int line, int& a, int& b) const override;
+    int MakeLineStrip(int firstLine, int count, int firstVertex) override;
+
+    void ClearGeometry(bool keepVertices) override;
+    void ReverseWinding() override;
+    void RemoveDegenerateFaces() override;
+    void InvalidateRenderData() override;
+
+    float GetRadius() override;
+    const JxBox& GetLocalBox() override;
+    const JxVec3& GetBoxCenter() override;
+
+    int GetChannelCount() const override { return channels.Count(); }
+    int AddChannel(QXMaterial* material, bool copyBaseUVs) override;
+    void RemoveChannelsUsing(const QXShaderData* shaderData) override;
+    void RemoveChannel(int index) override;
+    void RemoveChannelOfMaterial(const QXMaterial* material) override;
+    int FindChannelOfMaterial(const QXMaterial* material) const override;
+    int FindChannelByShader(const QXMaterial* material, const QXShaderData* shaderData) const override;
+    QXShaderData* GetChannelShaderData(int index) const override;
+    void ActivateChannel(int index, bool on) override;
+    bool IsChannelActive(int index) const override;
+    void ActivateAllChannels(bool on) override;
+    void SetChannelLit(int index, bool lit) override;
+    bool IsChannelLit(int index) const override;
+    std::uint32_t GetChannelFlags(int index) const override;
+    void SetChannelFlags(int index, std::uint32_t flags) override;
+    QXMaterial* GetChannelMaterial(int index) const override;
+    std::uint32_t GetChannelSourceBlend(int index) const override;
+    std::uint32_t GetChannelDestBlend(int index) const override;
+    void SetChannelMaterial(int index, QXMaterial* material) override;
+    void SetChannelSourceBlend(int index, std::uint32_t factor) override;
+    void SetChannelDestBlend(int index, std::uint32_t factor) override;
+    void SetChannelShader(int index, int technique, QXShaderData* shaderData) override;
+
+    void BuildNormals() override;
+    void BuildFaceNormals() override;
+
+    QXResult Draw(QXRenderContext* renderContext, RQX3dEntity* entity) override;
+    bool AddPreRenderCallback(QXMeshDrawCallback function, std::intptr_t argument, bool temporary) override;
+    bool RemovePreRenderCallback(QXMeshDrawCallback function, std::intptr_t argument) override;
+    bool AddPostRenderCallback(QXMeshDrawCallback function, std::intptr_t argument, bool temporary) override;
+    bool RemovePostRenderCallback(QXMeshDrawCallback function, std::intptr_t argument) override;
+    void SetRenderCallback(QXMeshDrawCallback function, std::intptr_t argument) override;
+    void RemoveRenderCallback() override;
+    void RemoveAllCallbacks() override;
+
+    int GetMaterialCount() override;
+    QXMaterial* GetMaterial(int index) override;
+    const int* GetMaterialFaceList(int index, int& count) override;
+
+    int GetVertexWeightCount() const override { return weights.Count(); }
+    void SetVertexWeightCount(int count) override;
+    float* GetVertexWeightArray() override { return weights.begin(); }
+    float GetVertexWeight(int index) const override;
+    void SetVertexWeight(int index, float weight) override;
+
+    QXResult LoadVertices(QXChunk* chunk) override;
+
+    void SetRenderedVertexCount(int count) override;
+    int GetRenderedVertexCount() const override;
+    QXResult BuildProgressiveMesh() override;
+    void DestroyProgressiveMesh() override;
+    bool HasProgressiveMesh() const override { return progressive != nullptr; }
+    void SetGeomorph(bool on) override;
+    bool IsGeomorphOn() const override;
+    void SetGeomorphSteps(int count) override;
+    int GetGeomorphSteps() const override;
+
+    bool SetChannelFaces(int index, int indexCount, const std::uint32_t* indices) override;
+    bool SetChannelGroups(int index, const int* materials, int count) override;
+    int GetCollapsedVertex(int vertex) const override;
+    int AddChannelEx(QXMaterial* material, bool copyBaseUVs, int dataType) override;
+    int GetChannelDataType(int index) const override;
+    void SetChannelDataType(int index, int dataType, bool force) override;
+    void SetChannelVertexData(int vertex, int channel, const float* values) override;
+    void GetChannelVertexData(int vertex, int channel, float* values) const override;
+
+    void SetBlendShapes(const QXBlendShapeData& shapes) override;
+    void GetBlendShapes(QXBlendShapeData& shapes) const override { shapes = blendShapes; }
+    int GetBlendShapeCount() const override { return blendShapes.names.Count(); }
+    const JxString& GetBlendShapeName(int index) const override;
+    int FindBlendShape(const char* name) const override;
+
+    /// Changes bits that need no other work, as skins do.
+    void ChangeMeshFlags(std::uint32_t set, std::uint32_t clear) { meshFlags = (meshFlags & ~clear) | set; }
+
+    // Vertex blending by the rasterizer, set up by skins
+
+    /// One for each vertex, or none.
+    const JxArray<QXVertexBlendRecord>& GetBlendRecords() const { return blendRecords; }
+    /// Bones that move each vertex; 0 without records.
+    int GetInfluenceCount() const { return influenceCount; }
+    void SetBlendRecords(JxArray<QXVertexBlendRecord> records, int influences);
+
+    /// Sorts the faces by material and makes what each material draws. False for a mesh without faces.
+    bool BuildMaterialGroups();
+
+protected:
+    struct TangentFrame
+    {
+        JxVec3 tangent;
+        JxVec3 binormal;
+    };
+
+    /// Whether vertices and faces are made from patches; they are then neither saved nor loaded.
+    virtual bool IsMadeOfPatches() const { return false; }
+
+    /// Meshes that are drawn otherwise are out of date from now on.
+    void Touch();
+    /// Vertex buffers get their data again at the next draw.
+    void RefillBuffers() { bufferAge = 0; }
+    void ComputeBounds();
+
+    /// Faces and lines that name missing vertices name vertex 0 from now on. Whatever reads through the
+    /// indexes calls it first, since the setters take any index. Does nothing while there are no vertices.
+    void CheckIndices();
+
+    // Groups
+
+    /// The index of the material's group; -1 when there is none.
+    int FindGroup(const QXMaterial* material) const;
+    int FindOrAddGroup(QXMaterial* material);
+    int AddMaterialGroup(QXMaterial* material);
+    /// Leaves only group 0, without faces.
+    void ResetGroups();
+    void EnsureGroups();
+    /// Takes the new index of each group, for faces and channels. A table entry may name an existing group
+    /// twice.
+    void RenumberGroups(const JxArray<int>& newIndexes);
+    void RemoveEmptyGroups();
+
+    // Channels
+
+    QXMeshChannel* ChannelAt(int index) { return channels.GetAt(index); }
+    const QXMeshChannel* ChannelAt(int index) const { return channels.GetAt(index); }
+    /// Always a new one.
+    int AppendChannel(QXMaterial* material, int dataType);
+    void RemoveAllChannels();
+    template <class Condition>
+    void RemoveChannelsIf(Condition condition);
+    void UpdateChannelTriangles(QXMeshChannel& channel);
+
+    // Tangents and blend shapes
+
+    void BuildTangentFrames();
+    /// How far the shapes reach; the bounds take it in.
+    void ComputeBlendShapeExtents();
+    void FreeBlendShapeTangents();
+
+    // Saved state
+
+    std::uint32_t ComputeVertexBlockFlags();
+    void SaveSections(QXChunk& chunk, std::uint32_t saveFlags);
+    void SaveFaces(QXChunk& chunk) const;
+    void SaveLines(QXChunk& chunk) const;
+    void SaveVertices(QXChunk& chunk);
+    void SaveChannels(QXChunk& chunk, std::uint32_t saveFlags) const;
+    void SaveWeights(QXChunk& chunk) const;
+    void SavePrimitives(QXChunk& chunk) const;
+    void SaveBlendShapes(QXChunk& chunk) const;
+
+    QXMaterial* FetchMaterial(QXChunk& chunk) const;
+    void LoadGeometry(QXChunk& chunk);
+    bool LoadVertexSection(QXChunk& chunk, std::uint32_t& blockFlags);
+    void LoadFaces(QXChunk& chunk, const JxArray<int>& groupTable);
+    void LoadLines(QXChunk& chunk);
+    bool LoadPrimitives(QXChunk& chunk);
+    void LoadChannels(QXChunk& chunk);
+    void LoadWeights(QXChunk& chunk);
+    void LoadBlendShapes(QXChunk& chunk);
+    void LoadFaceWords(QXChunk& chunk);
+    void LoadProgressiveData(QXChunk& chunk);
+    void LoadLegacyGeometry(QXChunk& chunk);
+
+    std::uint32_t meshFlags = QXMeshFlags::Visible;
+    JxVec3 boxCenter;
+    float radius = 0.0f;
+    JxBox localBox{{}, {}};
+
+    JxArray<QXMeshVertex> vertices;
+    JxArray<QXVertexColorPair> colors; ///< one for each vertex
+    JxCompactArray<float> weights;
+    JxArray<JxVec3> tangents; ///< one for each vertex with QXMeshFlags::KeepsTangents, else none
+    JxArray<JxVec3> binormals;
+    JxArray<QXVertexBlendRecord> blendRecords;
+    int influenceCount = 0;
+
+    JxArray<QXMeshFace> faces;
+    JxArray<std::uint32_t> faceIndices; ///< three for each face
+    JxArray<std::uint32_t> lines;       ///< two for each line
+    JxArray<std::unique_ptr<QXMaterialGroup>> groups;
+    int lastGroup = 0; ///< found last; materials are mostly set for many faces in a row
+    JxArray<int> allFaces;
+
+    JxArray<QXMeshChannel> channels;
+    std::unique_ptr<ProgressiveMeshData> progressive;
+
+    QXBlendShapeData blendShapes;
+    JxArray<float> blendShapeFactors;
+    float blendShapeReach = 0.0f;
+    JxBox blendShapeBox{{}, {}};
+    /// Made when a mesh with tangents changes its shape: the frames at rest, one for each base vertex, and by
+    /// how much each target turns those of its vertices.
+    JxArray<TangentFrame> baseTangents;
+    JxArray<JxArray<TangentFrame>> tangentDeltas;
+
+    // Towards drawing. Stamps are values of the engine context's change counter.
+
+    std::shared_ptr<QXMeshDrawCallbacks> callbacks;
+    int bufferAge = 0; ///< draws since the buffers were filled
+    int fillCount = 0;
+    int drawCount = 0;
+    std::int32_t changeStamp = 0;
+    std::int32_t setupStamp = -1; ///< -1: work out anew how the mesh is drawn
+};
