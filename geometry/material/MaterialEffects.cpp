@@ -45,8 +45,6 @@ void RQXMaterial::SetEffect(int number)
 /// Answers QXMaterialEffectResult.
 std::uint32_t RQXMaterial::ApplyEffect(QXRenderContext& renderContext, int stageNumber)
 {
-    if (effect < QXMaterialEffect::FirstAdded)
-        return QXMaterialEffectResult::Nothing;
     const QXMaterialEffectInfo* const info = FindEffect(GetContext(), effect);
     if (info == nullptr || info->callback == nullptr)
         return QXMaterialEffectResult::Nothing;
