@@ -36,22 +36,18 @@ QXDdsKind ProbeFile(const QXPathManager* paths, const char* fileName)
 
 } // namespace
 
-RQXTexture::RQXTexture(QXEngineContext* context, const char* name) : QXTexture(context, name)
+RQXTexture::RQXTexture(QXEngineContext* context, const char* name)
+    : QXTexture(context, name), rasterizerIndex(context, QXRasterizerObjectKind::Texture)
 {
     InitPixelFormat(QXGetRenderSetting(context, "QX2_3D/TextureVideoFormat", JxPixelFormats::Argb8888));
     InitStorageMode(
         static_cast<QXBitmapStorageMode>(QXGetRenderSetting(context, "QX2_3D/BitmapSystemCaching", 0)));
-    QXRenderManager* const manager = QXGetRenderManager(context);
-    rasterizerIndex = manager != nullptr ? manager->AllocateObjectIndex(QXRasterizerObjectKind::Texture) : 0;
 }
 
 RQXTexture::~RQXTexture()
 {
-    if (QXRenderManager* const manager = QXGetRenderManager(GetContext())) {
-        if (rasterizerIndex != 0)
-            manager->FreeObjectIndex(rasterizerIndex, QXRasterizerObjectKind::Texture);
+    if (QXRenderManager* const manager = QXGetRenderManager(GetContext()))
         manager->DetachCompanionTexture(this);
-    }
 }
 
 QXClassId RQXTexture::ClassId() const

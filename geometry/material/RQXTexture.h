@@ -2,6 +2,7 @@
 
 #include "Sources/QXMediaObject.h"
 #include "geometry/material/QXTexture.h"
+#include "render/RasterizerIndex.h"
 
 #include <optional>
 #include <vector>
@@ -85,7 +86,7 @@ private:
 
     QXRasterizerContext* rasterizerContext = nullptr; ///< the one that has the video copy; borrowed
     int mipmapMode = Mipmapped;
-    int rasterizerIndex;
+    RasterizerIndex rasterizerIndex;
     std::optional<std::vector<QXPicture>> userMipLevels;
 };
 
