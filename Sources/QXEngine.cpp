@@ -58,7 +58,7 @@ const char* QXGetPluginPath()
 QXResult QXStartEngine(void* module)
 {
     JxStartLibrary();
-    ComputeStartPaths(module);
+    ComputeStartPaths(module != nullptr ? module : JxModuleHandle(nullptr));
     std::srand(static_cast<unsigned>(std::time(nullptr)));
     QXLogSource = JxLogger::Instance().RegisterSource("QX2");
     JxLogger::Instance().AddListener(JxListenerKinds::DebugOutput, "OUTPUTDEBUG LISTENER", QXLogSource);
