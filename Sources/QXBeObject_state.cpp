@@ -81,9 +81,7 @@ std::unique_ptr<QXChunk> QXBeObject::SaveState(QXSceneFile* file, std::uint32_t 
     SaveAttributes(*chunk, file, flags);
 
     // An object file carries the object's place in the current scene along.
-    const bool sceneless = file != nullptr && file->GetIndicesOfClass(QXClassIds::Scene).IsEmpty() &&
-                           file->GetIndicesOfClass(QXClassIds::Level).IsEmpty();
-    const QXScene* scene = sceneless ? GetContext()->GetCurrentScene() : nullptr;
+    const QXScene* scene = file != nullptr && !file->HoldsSceneOrLevel() ? GetContext()->GetCurrentScene() : nullptr;
     if (const QXSceneEntry* entry = scene != nullptr ? scene->FindEntry(this) : nullptr) {
         chunk->BeginSection(SceneFlagsSection);
         chunk->PutDword(entry->initialState != nullptr ? entry->flags | QXSceneEntryFlags::CaptureStateNow

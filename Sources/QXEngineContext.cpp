@@ -4,6 +4,7 @@
 #include "Sources/QXBehaviorManager.h"
 #include "Sources/QXBitmapSettings.h"
 #include "Sources/QXDeclarations.h"
+#include "Sources/QXFile.h"
 #include "Sources/QXHideContentManager.h"
 #include "Sources/QXMessageManager.h"
 #include "Sources/QXObjectManager.h"
@@ -235,6 +236,11 @@ int QXEngineContext::ConsoleAlertf(const char* format, ...)
     std::vsnprintf(text, sizeof(text), format, arguments);
     va_end(arguments);
     return OutputToConsole(text, true);
+}
+
+std::unique_ptr<QXSceneFile> QXEngineContext::CreateSceneFile()
+{
+    return std::make_unique<QXSceneFile>(this);
 }
 
 QXStreamWriter* QXEngineContext::GetStreamWriter() const

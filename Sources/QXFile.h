@@ -21,6 +21,14 @@ struct QXSceneFileObject
     JxString name;
     std::unique_ptr<QXChunk> chunk;
     std::uint32_t saveFlags = 0;
+    bool isReference = false; ///< the file only names the object
+};
+
+/// The data of one manager in a scene file.
+struct QXSceneFileManager
+{
+    QXGuid manager;
+    std::unique_ptr<QXChunk> chunk;
 };
 
 /// Writes one scene file: gathers objects with all that they depend on, asks each for its state and writes
@@ -71,6 +79,8 @@ public:
     /// QXChunk::TranslateManagerInts on every chunk of the table.
     int TranslateManagerInts(const QXGuid& manager, const std::int32_t* table, int tableSize);
 
+    bool HoldsSceneOrLevel() const { return holdsSceneOrLevel; }
+
     const JxArray<JxString>& GetIncludedFiles() const { return includedFiles; }
     /// The managers whose data the file holds.
     int GetManagerDataCount() const { return managerData.Count(); }
@@ -79,18 +89,26 @@ public:
     JxArray<QXPluginDependency>& GetPluginDependencies() { return pluginDependencies; }
 
 private:
-    struct ManagerData
-    {
-        QXGuid manager;
-        std::unique_ptr<QXChunk> chunk;
-    };
+    void NoteObject(QXObject* object);
+    void AppendEntry(QXObject* object, std::uint32_t flags, bool isReference);
+    void EndSave();
+    void TellOfScripts();
+    void SaveObjects();
+    void SaveManagers();
+    QXResult WriteFile();
 
     QXEngineContext* context;
-    JxArray<ManagerData> managerData;
-    JxArray<QXPluginDependency> pluginDependencies;
-    JxArray<JxString> includedFiles;
+    QXObjectId highestId = 0;
     std::vector<QXSceneFileObject> entries;
-    JxHashMap<QXObjectId, int> indexById;
+    JxArray<QXSceneFileManager> managerData;
+    JxArray<QXPluginDependency> pluginDependencies;
+    JxArray<JxArray<int>> indicesByClass;
+    JxArray<JxString> includedFiles;
     std::uint32_t saveFlags = 0;
     std::uint32_t productBuild = 0x04001000;
+    JxString fileName;
+    JxHashMap<QXObjectId, int> indexById;
+    bool holdsSceneOrLevel = false;
+    JxBitSet saved;      ///< by id: added to be saved, also when refused
+    JxBitSet referenced; ///< by id: added as a reference only
 };

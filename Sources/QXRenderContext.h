@@ -2,6 +2,9 @@
 
 #include "Sources/QXObject.h"
 
+struct JxImageDesc;
+struct JxRect;
+
 /// A view onto the scene. The engine core only knows which one is the main one; the render engine gives it
 /// its operations.
 class QXRenderContext : public QXObject
@@ -26,4 +29,18 @@ public:
     /// Bit 0x10000 says that the render context belongs to a level.
     virtual std::uint32_t GetRenderOptions() const = 0;
     virtual void SetRenderOptions(std::uint32_t options) = 0;
+
+    /// Left, top, right and bottom of the view in pixels.
+    virtual void GetViewRectangle(JxRect& out) const = 0;
+    /// Rebuilds what the rasterizer holds for this view; -1 keeps the driver.
+    virtual QXResult SwitchDriver(int driver) = 0;
+    virtual QXResult RenderFrame(std::uint32_t options) = 0;
+
+    enum BufferKind
+    {
+        ColorBuffer = 1,
+    };
+    /// Copies a buffer as a 32-bit picture and fills its description. Without pixel memory it only answers how many
+    /// bytes it needs; 0 when it can't copy.
+    virtual int CopyToMemory(const JxRect* part, int bufferKind, JxImageDesc& image) = 0;
 };

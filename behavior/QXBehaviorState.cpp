@@ -195,9 +195,7 @@ void QXBehavior::SaveToFile(QXChunk& chunk, const QXSceneFile& file) const
     save(outputs, OutputList);
 
     // An object file carries the behaviour's place in the current scene along.
-    const bool sceneless = file.GetIndicesOfClass(QXClassIds::Scene).IsEmpty() &&
-                           file.GetIndicesOfClass(QXClassIds::Level).IsEmpty();
-    const QXScene* scene = sceneless ? GetContext()->GetCurrentScene() : nullptr;
+    const QXScene* scene = !file.HoldsSceneOrLevel() ? GetContext()->GetCurrentScene() : nullptr;
     if (const QXSceneEntry* entry = scene != nullptr ? scene->FindEntry(this) : nullptr) {
         chunk.BeginSection(SceneFlagsSection);
         chunk.PutDword(entry->initialState != nullptr ? entry->flags | QXSceneEntryFlags::CaptureStateNow
