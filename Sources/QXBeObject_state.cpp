@@ -81,7 +81,8 @@ std::unique_ptr<QXChunk> QXBeObject::SaveState(QXSceneFile* file, std::uint32_t 
     SaveAttributes(*chunk, file, flags);
 
     // An object file carries the object's place in the current scene along.
-    const QXScene* scene = file != nullptr && !file->HoldsSceneOrLevel() ? GetContext()->GetCurrentScene() : nullptr;
+    const QXScene* scene =
+        file != nullptr && !file->HoldsSceneOrLevel() ? GetContext()->GetCurrentScene() : nullptr;
     if (const QXSceneEntry* entry = scene != nullptr ? scene->FindEntry(this) : nullptr) {
         chunk->BeginSection(SceneFlagsSection);
         chunk->PutDword(entry->initialState != nullptr ? entry->flags | QXSceneEntryFlags::CaptureStateNow

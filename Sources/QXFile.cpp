@@ -21,8 +21,7 @@
 
 #include <algorithm>
 
-namespace
-{
+namespace {
 // Bits of the write mode.
 constexpr int Packs = 0x01 | 0x08;
 constexpr int WithoutThumbnail = 0x04;
@@ -37,8 +36,7 @@ bool IsProgram(const char* fileName)
 {
     const QXPathSplitter parts(fileName);
     for (const char* extension :
-         {".exe", ".pif", ".com", ".wsh", ".wsf", ".js", ".vb", ".bat", ".dll", ".sys"})
-    {
+         {".exe", ".pif", ".com", ".wsh", ".wsf", ".js", ".vb", ".bat", ".dll", ".sys"}) {
         if (JxStringRef(parts.ExtensionPart()).CompareIgnoringCase(extension) == 0)
             return true;
     }
@@ -55,17 +53,17 @@ bool MayBeSaved(const QXObject* object)
     return !object->IsDynamic() && !object->HasObjectFlags(QXObjectFlags::NeverSaved);
 }
 
-/// Types and attributes that the managers must save because values of the file name them. The marks go with the scope.
+/// Types and attributes that the managers must save because values of the file name them. The marks go with
+/// the scope.
 class SavedTypeMarks
 {
 public:
     explicit SavedTypeMarks(QXSceneFile& file)
-        : attributes(*file.GetContext()->GetAttributeManager()), parameters(*file.GetContext()->GetParameterManager())
+        : attributes(*file.GetContext()->GetAttributeManager()),
+          parameters(*file.GetContext()->GetParameterManager())
     {
-        for (const QXClassId classId : {+QXClassIds::ParameterOut, +QXClassIds::ParameterLocal})
-        {
-            for (const int index : file.GetIndicesOfClass(classId))
-            {
+        for (const QXClassId classId : {+QXClassIds::ParameterOut, +QXClassIds::ParameterLocal}) {
+            for (const int index : file.GetIndicesOfClass(classId)) {
                 QXObject* object = file.GetContext()->GetObject(file.GetEntry(index)->id);
                 if (object != nullptr)
                     Mark(static_cast<QXParameter&>(*object));
@@ -76,8 +74,7 @@ public:
     {
         for (const int type : markedAttributes)
             attributes.ChangeAttributeFlags(type, 0, QXAttributeFlags::AlwaysSaved);
-        for (const int type : markedTypes)
-        {
+        for (const int type : markedTypes) {
             if (QXParameterTypeRecord* record = parameters.GetTypeRecord(type))
                 record->flags &= ~QXParameterTypeFlags::SavedWithFile;
         }
@@ -93,8 +90,7 @@ private:
         QXParameterTypeRecord* type = parameters.GetTypeRecord(parameter.GetTypeIndex());
         if (type == nullptr)
             return;
-        if (type->guid == AttributeType)
-        {
+        if (type->guid == AttributeType) {
             std::int32_t attribute = -1;
             parameter.CopyValueOut(&attribute, true);
             if (!attributes.IsValidType(attribute) ||
@@ -102,10 +98,9 @@ private:
                 return;
             attributes.ChangeAttributeFlags(attribute, QXAttributeFlags::AlwaysSaved, 0);
             markedAttributes.PushBack(attribute);
-        }
-        else if ((type->flags & QXParameterTypeFlags::LoadedFromFile) != 0 && (type->flags & ListTypes) != 0 &&
-                 (type->flags & QXParameterTypeFlags::SavedWithFile) == 0)
-        {
+        } else if ((type->flags & QXParameterTypeFlags::LoadedFromFile) != 0 &&
+                   (type->flags & ListTypes) != 0 &&
+                   (type->flags & QXParameterTypeFlags::SavedWithFile) == 0) {
             type->flags |= QXParameterTypeFlags::SavedWithFile;
             markedTypes.PushBack(type->index);
         }
@@ -123,8 +118,7 @@ class ReferenceMarks
 public:
     ReferenceMarks(QXEngineContext& context, const std::vector<QXSceneFileObject>& entries) : context(context)
     {
-        for (const QXSceneFileObject& entry : entries)
-        {
+        for (const QXSceneFileObject& entry : entries) {
             QXObject* object = entry.isReference ? context.GetObject(entry.id) : nullptr;
             if (object == nullptr || object->HasObjectFlags(QXObjectFlags::SavedAsReference))
                 continue;
@@ -134,8 +128,7 @@ public:
     }
     ~ReferenceMarks()
     {
-        for (const QXObjectId id : marked)
-        {
+        for (const QXObjectId id : marked) {
             if (QXObject* object = context.GetObject(id))
                 object->RemoveObjectFlags(QXObjectFlags::SavedAsReference);
         }
@@ -156,12 +149,14 @@ std::unique_ptr<QXMemoryBufferParser> PackIfSmaller(std::unique_ptr<QXMemoryBuff
 }
 } // namespace
 
-QXSceneFile::QXSceneFile(QXEngineContext* context) : context(context) {}
+QXSceneFile::QXSceneFile(QXEngineContext* context) : context(context)
+{}
 
 QXSceneFile::~QXSceneFile()
 {
     Reset();
-    context->SetSaveMarkers({});
+    if (context != nullptr)
+        context->SetSaveMarkers({});
 }
 
 void QXSceneFile::Reset()
@@ -191,19 +186,16 @@ QXResult QXSceneFile::BeginSave(const char* name, std::uint32_t flags)
     indicesByClass.Resize(static_cast<int>(QXGetClassIdCount()));
 
     QXResult result = QXResults::Ok;
-    if (IsProgram(name))
-    {
+    if (IsProgram(name)) {
         JxLogger::Instance()
             .SetContext(QXLogSource, JxLogLevel::Error, __LINE__, __FILE__)
-            .Report("Invalid extension choice when saving a Quillmar file, only ZKC, ZKO , ZKW , ZKS are allowed");
+            .Report("Invalid extension choice when saving a Quillmar file, only ZKC, ZKO , ZKW , ZKS are "
+                    "allowed");
         result = QXResults::InvalidFile;
-    }
-    else if (context->GetStreamWriter()->TestAppend(name) == 0)
-    {
+    } else if (context->GetStreamWriter()->TestAppend(name) == 0) {
         result = QXResults::CannotWriteToFile;
     }
-    if (result != QXResults::Ok)
-    {
+    if (result != QXResults::Ok) {
         context->SetSavingFile(nullptr);
         return result;
     }
@@ -252,22 +244,18 @@ void QXSceneFile::AddObject(QXObject* object, std::uint32_t flags)
         return;
     const QXObjectId id = object->GetId();
     bool isConverted = false;
-    if (referenced.TestBit(id))
-    {
+    if (referenced.TestBit(id)) {
         if (object->HasObjectFlags(QXObjectFlags::SavedAsReference))
             return;
         referenced.ClearBit(id);
         // The entry is missing while the object is still being added as a reference.
         const int index = FindFileIndex(id);
         isConverted = index >= 0;
-        if (isConverted)
-        {
+        if (isConverted) {
             entries[static_cast<std::size_t>(index)].isReference = false;
             entries[static_cast<std::size_t>(index)].saveFlags = flags;
         }
-    }
-    else if (object->HasObjectFlags(QXObjectFlags::SavedAsReference))
-    {
+    } else if (object->HasObjectFlags(QXObjectFlags::SavedAsReference)) {
         AddObjectReference(object, flags);
         return;
     }
@@ -311,14 +299,13 @@ void QXSceneFile::AddObjectArray(const QXObjectId* ids, int count, std::uint32_t
 
 bool QXSceneFile::AddIncludedFile(JxString& name, int pathCategory)
 {
-    if (name.IsEmpty() ||
-        (pathCategory >= 0 && context->GetPathManager()->ResolveFileName(name, pathCategory) != QXResults::Ok))
+    if (name.IsEmpty() || (pathCategory >= 0 &&
+                           context->GetPathManager()->ResolveFileName(name, pathCategory) != QXResults::Ok))
         return false;
     // The file keeps names without their folders, so two of one name would become one.
     JxString added = name;
     QXStripPath(added);
-    for (JxString included : includedFiles)
-    {
+    for (JxString included : includedFiles) {
         QXStripPath(included);
         if (included.CompareIgnoringCase(added) == 0)
             return false;
@@ -341,8 +328,7 @@ const QXSceneFileObject* QXSceneFile::GetEntry(int fileIndex) const
 
 const QXSceneFileObject* QXSceneFile::FindSavedEntry(QXObjectId savedId) const
 {
-    for (const QXSceneFileObject& entry : entries)
-    {
+    for (const QXSceneFileObject& entry : entries) {
         if (entry.id == savedId)
             return &entry;
     }
@@ -363,8 +349,7 @@ const JxArray<int>& QXSceneFile::GetIndicesOfClass(QXClassId id) const
 int QXSceneFile::TranslateManagerInts(const QXGuid& manager, const std::int32_t* table, int tableSize)
 {
     int count = 0;
-    for (const QXSceneFileObject& entry : entries)
-    {
+    for (const QXSceneFileObject& entry : entries) {
         if (entry.chunk != nullptr)
             count += entry.chunk->TranslateManagerInts(manager, table, tableSize);
     }
@@ -401,8 +386,7 @@ void QXSceneFile::TellOfScripts()
     if (context->GetInterfaceCallback() == nullptr)
         return;
     JxArray<QXObjectId> scripts;
-    for (const QXSceneFileObject& entry : entries)
-    {
+    for (const QXSceneFileObject& entry : entries) {
         const QXBehavior* behavior = QXCastToBehavior(entry.object);
         if (behavior != nullptr && (behavior->GetFlagWord() & QXBehaviorFlags::Script) != 0 &&
             behavior->GetExtraChunk() == nullptr)
@@ -414,19 +398,14 @@ void QXSceneFile::TellOfScripts()
 // Objects may add others while they save themselves, so the table is walked by index.
 void QXSceneFile::SaveObjects()
 {
-    for (std::size_t i = 0; i < entries.size(); ++i)
-    {
-        if (QXObject* object = context->GetObject(entries[i].id))
-        {
-            try
-            {
+    for (std::size_t i = 0; i < entries.size(); ++i) {
+        if (QXObject* object = context->GetObject(entries[i].id)) {
+            try {
                 std::unique_ptr<QXChunk> chunk = object->SaveState(this, entries[i].saveFlags);
                 if (chunk != nullptr)
                     chunk->Finish();
                 entries[i].chunk = std::move(chunk);
-            }
-            catch (...)
-            {
+            } catch (...) {
                 JxString report = "Save Error:";
                 report.AppendText(object->GetName());
                 context->OutputToConsole(report.CStr(), true);
@@ -439,16 +418,12 @@ void QXSceneFile::SaveObjects()
 
 void QXSceneFile::SaveManagers()
 {
-    for (int i = 0; i < context->GetManagerCount(); ++i)
-    {
+    for (int i = 0; i < context->GetManagerCount(); ++i) {
         QXBaseManager* manager = context->GetManagerByIndex(i);
-        try
-        {
+        try {
             if (std::unique_ptr<QXChunk> chunk = manager->SaveData(this))
                 managerData.PushBack({manager->GetGuid(), std::move(chunk)});
-        }
-        catch (...)
-        {
+        } catch (...) {
             context->ConsolePrintf("[%s] Error : SaveData", manager->GetName());
         }
     }
@@ -477,8 +452,7 @@ QXResult QXSceneFile::WriteFile()
         list != nullptr ? QXBuildDataBuffer(sizes, entries, managerData) : nullptr;
     if (data == nullptr)
         return QXResults::OutOfMemory;
-    if ((writeMode & Packs) != 0)
-    {
+    if ((writeMode & Packs) != 0) {
         list = PackIfSmaller(std::move(list), context->GetCompressionLevel());
         data = PackIfSmaller(std::move(data), context->GetCompressionLevel());
     }
@@ -493,7 +467,8 @@ QXResult QXSceneFile::WriteFile()
         return QXResults::CannotWriteToFile;
     std::uint8_t head[QXSceneFileHeader::Size];
     header.Write(head);
-    bool complete = stream.Write(head, sizeof(head)) != 0 && list->WriteToStream(stream) && data->WriteToStream(stream);
+    bool complete =
+        stream.Write(head, sizeof(head)) != 0 && list->WriteToStream(stream) && data->WriteToStream(stream);
     list.reset();
     data.reset();
 

@@ -7,8 +7,7 @@
 #include <algorithm>
 #include <limits>
 
-namespace
-{
+namespace {
 constexpr char Signature[8] = "Zelk Fi";
 constexpr std::uint32_t ReferenceBit = 0x80000000;
 constexpr std::int32_t IncludedFilesWord = 4;
@@ -60,8 +59,8 @@ void QXSceneFileHeader::Write(std::uint8_t (&bytes)[Size]) const
 {
     std::uint8_t* at = std::copy(std::begin(Signature), std::end(Signature), bytes);
     for (const std::uint32_t word :
-         {checksum, FormatConstant, FileVersion, 0u, writeMode, headerStoredSize, dataStoredSize, dataSize, managerCount,
-          objectCount, highestId, productVersion, productBuild, headerSize})
+         {checksum, FormatConstant, FileVersion, 0u, writeMode, headerStoredSize, dataStoredSize, dataSize,
+          managerCount, objectCount, highestId, productVersion, productBuild, headerSize})
         PutWord(at, word);
 }
 
@@ -84,8 +83,7 @@ QXSceneFileSizes QXMeasureSceneFile(const std::vector<QXSceneFileObject>& entrie
     for (const QXSceneFileManager& manager : managers)
         sizes.managers += GuidSize + WordSize + StoredSize(manager.chunk.get());
     sizes.data = sizes.managers;
-    for (const QXSceneFileObject& entry : entries)
-    {
+    for (const QXSceneFileObject& entry : entries) {
         sizes.objects.PushBack(StoredSize(entry.chunk.get()));
         sizes.data += WordSize + sizes.objects.Back();
     }
@@ -102,8 +100,7 @@ std::unique_ptr<QXMemoryBufferParser> QXBuildHeaderBuffer(const QXSceneFileSizes
         return nullptr;
 
     std::int64_t offset = QXSceneFileHeader::Size + sizes.header + sizes.managers;
-    for (std::size_t i = 0; i < entries.size(); ++i)
-    {
+    for (std::size_t i = 0; i < entries.size(); ++i) {
         const QXSceneFileObject& entry = entries[i];
         // The last name takes the bytes along that round up the list.
         const bool isLast = i + 1 == entries.size();
@@ -120,8 +117,7 @@ std::unique_ptr<QXMemoryBufferParser> QXBuildHeaderBuffer(const QXSceneFileSizes
     }
 
     WriteWord(*buffer, static_cast<std::uint32_t>(dependencies.Count()));
-    for (const QXPluginDependency& dependency : dependencies)
-    {
+    for (const QXPluginDependency& dependency : dependencies) {
         WriteWord(*buffer, static_cast<std::uint32_t>(dependency.category));
         WriteWord(*buffer, static_cast<std::uint32_t>(dependency.guids.Count()));
         for (const QXGuid& guid : dependency.guids)
@@ -141,14 +137,12 @@ std::unique_ptr<QXMemoryBufferParser> QXBuildDataBuffer(const QXSceneFileSizes& 
     if (!buffer->IsValid())
         return nullptr;
     bool complete = true;
-    for (QXSceneFileManager& manager : managers)
-    {
+    for (QXSceneFileManager& manager : managers) {
         WriteGuid(*buffer, manager.manager);
         complete = buffer->WriteChunk(manager.chunk.get()) && complete;
         manager.chunk.reset();
     }
-    for (QXSceneFileObject& entry : entries)
-    {
+    for (QXSceneFileObject& entry : entries) {
         complete = buffer->WriteChunk(entry.chunk.get()) && complete;
         entry.chunk.reset();
     }
@@ -176,8 +170,7 @@ bool QXWriteIncludedFile(QXStreamWriter& stream, const JxString& fileName)
         !writeWord(left))
         return false;
     const auto piece = std::make_unique<std::uint8_t[]>(PieceSize);
-    while (left > 0)
-    {
+    while (left > 0) {
         const int count = static_cast<int>(std::min<std::int64_t>(left, PieceSize));
         // The size stands in the file already: what can't be read is filled with zeros.
         if (file.Read(piece.get(), count) != count)

@@ -51,7 +51,8 @@ std::unique_ptr<QXMemoryBufferParser> QXBuildHeaderBuffer(const QXSceneFileSizes
                                                           const JxArray<QXPluginDependency>& dependencies,
                                                           int includedFileCount);
 
-/// The chunks of managers and objects, each freed as soon as it is written; null when there is no room for them.
+/// The chunks of managers and objects, each freed as soon as it is written; null when there is no room for
+/// them.
 std::unique_ptr<QXMemoryBufferParser> QXBuildDataBuffer(const QXSceneFileSizes& sizes,
                                                         std::vector<QXSceneFileObject>& entries,
                                                         JxArray<QXSceneFileManager>& managers);

@@ -14,8 +14,7 @@
 
 #include <cmath>
 
-namespace
-{
+namespace {
 constexpr int LongSide = 128; // pixels
 constexpr int BytesPerPixel = 4;
 constexpr std::size_t PixelAlignment = 16;

@@ -40,7 +40,7 @@ public:
     {
         ColorBuffer = 1,
     };
-    /// Copies a buffer as a 32-bit picture and fills its description. Without pixel memory it only answers how many
-    /// bytes it needs; 0 when it can't copy.
+    /// Copies a buffer as a 32-bit picture and fills its description. Without pixel memory it only answers
+    /// how many bytes it needs; 0 when it can't copy.
     virtual int CopyToMemory(const JxRect* part, int bufferKind, JxImageDesc& image) = 0;
 };

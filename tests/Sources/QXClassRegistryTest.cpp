@@ -1,11 +1,12 @@
 #include "Sources/QXClassRegistry.h"
-#include "tests/support/EngineTest.h"
+#include "Sources/QXEngine.h"
+
+#include <gtest/gtest.h>
 
 #include <map>
 #include <set>
 
-namespace
-{
+namespace {
 using Ids = QXClassIds;
 
 const std::map<QXClassId, QXClassId> Parents = {
@@ -48,8 +49,7 @@ const std::map<QXClassId, std::set<QXClassId>> ToldOf = {
 
 bool Derives(QXClassId derived, QXClassId base)
 {
-    for (; derived != 0; derived = Parents.count(derived) ? Parents.at(derived) : 0)
-    {
+    for (; derived != 0; derived = Parents.count(derived) ? Parents.at(derived) : 0) {
         if (derived == base)
             return true;
     }
@@ -59,12 +59,10 @@ bool Derives(QXClassId derived, QXClassId base)
 /// A class hears what it asked for and what the classes above it did.
 bool Hears(QXClassId listener, QXClassId deleted)
 {
-    for (; listener != 0; listener = Parents.count(listener) ? Parents.at(listener) : 0)
-    {
+    for (; listener != 0; listener = Parents.count(listener) ? Parents.at(listener) : 0) {
         if (ToldOf.count(listener) == 0)
             continue;
-        for (const QXClassId asked : ToldOf.at(listener))
-        {
+        for (const QXClassId asked : ToldOf.at(listener)) {
             if (Derives(deleted, asked))
                 return true;
         }
@@ -81,12 +79,11 @@ protected:
 
 TEST_F(QXClassRegistryTest, KnowsWhoDerivesFromWhomAndWhoHearsOfDeletions)
 {
-    for (const auto& [id, parent] : Parents)
-    {
-        for (const auto& [other, otherParent] : Parents)
-        {
+    for (const auto& [id, parent] : Parents) {
+        for (const auto& [other, otherParent] : Parents) {
             EXPECT_EQ(QXClassDerivesFrom(id, other), Derives(id, other)) << id << " from " << other;
-            EXPECT_EQ(QXGetClassRecord(id).notifications.TestBit(other), Hears(id, other)) << id << " of " << other;
+            EXPECT_EQ(QXGetClassRecord(id).notifications.TestBit(other), Hears(id, other))
+                << id << " of " << other;
         }
     }
     EXPECT_TRUE(QXGetClassRecord(Ids::Level).notifications.TestBit(Ids::Place));

@@ -1,13 +1,14 @@
+#include "Sources/QXEngine.h"
 #include "Sources/QXClassRegistry.h"
+#include "Sources/QXEngineContext.h"
 #include "Sources/QXObject.h"
-#include "tests/support/EngineTest.h"
 
-namespace
-{
+#include <gtest/gtest.h>
+
+namespace {
 TEST(QXEngine, StartsStopsAndStartsAgain)
 {
-    for (int round = 0; round < 2; ++round)
-    {
+    for (int round = 0; round < 2; ++round) {
         ASSERT_EQ(QXStartEngine(nullptr), 0);
         EXPECT_EQ(QXGetClassCount(), 58);
         EXPECT_STRNE(QXGetStartPath(), "");

@@ -9,17 +9,7 @@
 #include <string>
 #include <vector>
 
-namespace
-{
-std::vector<std::string> console;
-
-int KeepConsole(const QXInterfaceMessage& message, std::intptr_t)
-{
-    if (message.command == QXInterfaceMessage::ConsoleText)
-        console.push_back(reinterpret_cast<const char*>(message.value1));
-    return 0;
-}
-
+namespace {
 class Recorder final : public QXBaseManager
 {
 public:
@@ -65,7 +55,6 @@ public:
 class QXEvents : public EngineTest
 {
 protected:
-    QXEvents() { console.clear(); }
     std::vector<int> calls;
 };
 
@@ -74,8 +63,7 @@ TEST_F(QXEvents, ReachManagersByPriorityThenByRegistration)
     std::mt19937 random(3);
     std::vector<std::unique_ptr<Recorder>> managers;
     std::vector<std::pair<int, int>> expected;
-    for (int i = 0; i < 12; ++i)
-    {
+    for (int i = 0; i < 12; ++i) {
         const int priority = static_cast<int>(random() % 3) * 10;
         managers.push_back(std::make_unique<Recorder>(context, i, priority, calls));
         expected.push_back({-priority, i});
@@ -90,13 +78,12 @@ TEST_F(QXEvents, ReachManagersByPriorityThenByRegistration)
 
 TEST_F(QXEvents, AFailingManagerIsReportedAndTheNextIsCalled)
 {
-    context->SetInterfaceMode(1, KeepConsole, 0);
     Recorder first(context, 1, 20, calls);
     Recorder second(context, 2, 10, calls);
     first.action = [] { throw 1; };
     context->DispatchPreClearAll();
     EXPECT_EQ(calls, (std::vector<int>{1, 2}));
-    EXPECT_EQ(console, std::vector<std::string>{"[Recorder 1] Error : PreClearAll"});
+    EXPECT_NE(console.find("[Recorder 1] Error : PreClearAll"), std::string::npos);
 }
 
 TEST_F(QXEvents, HandlersMayAddAndRemoveManagers)

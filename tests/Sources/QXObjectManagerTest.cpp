@@ -12,14 +12,12 @@
 #include <string>
 #include <vector>
 
-namespace
-{
+namespace {
 using Options = QXCreationOptions;
 using Result = QXCreationResult;
 
 class QXObjectManagerTest : public EngineTest
-{
-};
+{};
 
 TEST_F(QXObjectManagerTest, ReusesIdsOnlyWhenAllowed)
 {
@@ -29,8 +27,8 @@ TEST_F(QXObjectManagerTest, ReusesIdsOnlyWhenAllowed)
         std::uint32_t deletion;
         bool reused;
     };
-    for (const Case& c : {Case{0, 0, false}, Case{Options::Dynamic, 0, true}, Case{0, QXDeletionFlags::ReuseIds, true}})
-    {
+    for (const Case& c :
+         {Case{0, 0, false}, Case{Options::Dynamic, 0, true}, Case{0, QXDeletionFlags::ReuseIds, true}}) {
         const QXObjectId id = Create(QXClassIds::Object, nullptr, c.creation)->GetId();
         context->DestroyObjectById(id, c.deletion);
         EXPECT_EQ(context->GetObject(id), nullptr);
@@ -45,10 +43,8 @@ TEST_F(QXObjectManagerTest, RandomCreationsAndDeletionsAgreeWithAModel)
     std::vector<QXObjectId> ids;
     std::vector<QXObjectId> freed;
     QXObjectId highest = 0;
-    for (int step = 0; step < 5000; ++step)
-    {
-        if (ids.empty() || random() % 5 < 3)
-        {
+    for (int step = 0; step < 5000; ++step) {
+        if (ids.empty() || random() % 5 < 3) {
             const bool dynamic = random() % 2 == 0;
             const QXObjectId expected = freed.empty() ? ++highest : freed.back();
             if (!freed.empty())
@@ -56,9 +52,7 @@ TEST_F(QXObjectManagerTest, RandomCreationsAndDeletionsAgreeWithAModel)
             const QXObject* object = Create(QXClassIds::Object, nullptr, dynamic ? +Options::Dynamic : 0);
             ASSERT_EQ(object->GetId(), expected);
             ids.push_back(expected);
-        }
-        else
-        {
+        } else {
             const std::size_t index = random() % ids.size();
             const bool reusable = random() % 2 == 0 || context->GetObject(ids[index])->IsDynamic();
             context->DestroyObjectById(ids[index], reusable ? +QXDeletionFlags::ReuseIds : 0);
@@ -93,8 +87,7 @@ TEST_F(QXObjectManagerTest, CreationFollowsTheRuleForTakenNames)
         {QXClassIds::Object, Options::Reuse, nullptr, Result::Created, false, nullptr},
         {QXClassIds::Level, Options::Reuse, "Box", Result::Created, false, "Box"},
     };
-    for (const Case& c : cases)
-    {
+    for (const Case& c : cases) {
         const QXObject* first = Create(c.classId, "Box");
         Result result{};
         const QXObject* second = context->CreateObject(c.classId, c.name, c.options, &result);
@@ -136,8 +129,7 @@ TEST_F(QXObjectManagerTest, NamesSurviveBeingGivenBack)
 TEST_F(QXObjectManagerTest, ClearAllSparesSurvivorsAndCutsTheirTies)
 {
     QXBeObject* survivor = nullptr;
-    for (int i = 0; i < 20; ++i)
-    {
+    for (int i = 0; i < 20; ++i) {
         auto* object = Create<QXBeObject>(QXClassIds::BeObject);
         if (i == 6)
             survivor = object;
@@ -171,8 +163,7 @@ TEST_F(QXObjectManagerTest, DeferredDeletionsRunAtTheEndOfTheFrameAndEndWithACle
     const QXObjectId old = Create(QXClassIds::Object)->GetId();
     context->DestroyObjectById(old);
     context->ClearAll();
-    while (Create(QXClassIds::Object)->GetId() < old)
-    {
+    while (Create(QXClassIds::Object)->GetId() < old) {
     }
     context->GetObjectManager()->EndFrame();
     EXPECT_NE(context->GetObject(old), nullptr);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Sources/QXEngineContext.h"
+#include "Sources/QXObject.h"
 
 #include <gtest/gtest.h>
 
@@ -17,7 +18,7 @@ protected:
     /// Ends the present context and makes a new one.
     void MakeContext();
 
-    template <class T>
+    template <class T = QXObject>
     T* Create(QXClassId id, const char* name = nullptr, std::uint32_t options = 0)
     {
         return static_cast<T*>(context->CreateObject(id, name, options));
