@@ -1,0 +1,224 @@
+#pragma once
+
+#include "Sources/QXTypes.h"
+#include "mathlib/JxArray.h"
+#include "mathlib/JxHashMap.h"
+#include "mathlib/JxMat4.h"
+#include "maxplugin/ExportOptions.h"
+#include "maxplugin/ObjectEvaluation.h"
+#include "maxplugin/SceneMaterialTable.h"
+#include "maxplugin/TextureTransform.h"
+#include "platform/host/HostInterface.h"
+#include "platform/host/HostPlugin.h"
+
+#include <array>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <utility>
+
+class Dialog;
+class GeExportContext;
+class GeFileLog;
+class GeMaterialDesc;
+class GeMeshDesc;
+class QXMaterial;
+class QXMesh;
+class QXMorphController;
+class QXObjectAnimation;
+class QXTexture;
+class RQX3dEntity;
+class RQXCamera;
+
+/// How much detail a message of the report brings. The option reportLevel tells how much is kept.
+struct ReportLevel
+{
+    enum : int
+    {
+        Always = 0,
+        Steps = 1,
+        DetailedSteps = 2,
+        Verbose = 3,
+    };
+};
+
+/// What applies to a face of a host material: a standard material, and the key under which the export context
+/// keeps what was made of it. Null and 0 when there is none.
+struct ResolvedMaterial
+{
+    Material* material = nullptr;
+    std::uintptr_t key = 0;
+};
+
+/// Key under which the export context keeps what was made for a node, material or map of the host.
+inline std::uintptr_t SourceKey(const void* hostThing)
+{
+    return reinterpret_cast<std::uintptr_t>(hostThing);
+}
+
+/// The exporter: turns the host's open scene into a scene file. ExportScene drives; everything else works
+/// for it, on the state of the running export that stands at the end. The bodies stand by subject:
+/// ConfigFile, OptionsDialog, ExportDriver, ReportBuffer, NodeConversion, MeshConversion and so on.
+class Max2Zko : public SceneExport
+{
+public:
+    Max2Zko();
+    ~Max2Zko() override;
+
+    // What the host asks.
+
+    int ExtensionCount() override;
+    const char* Extension(int index) override;
+    const char* LongDescription() override;
+    const char* ShortDescription() override;
+    const char* AuthorText() override;
+    const char* NoticeText() override;
+    const char* OtherMessage1() override;
+    const char* OtherMessage2() override;
+    unsigned ExporterVersion() override;
+    int AboutBox(void* parentWindow) override;
+    /// An export from the host's menu: with the saved options, shown to the user unless prompts are
+    /// suppressed. Answers 1, also when the user cancels.
+    int HostExport(const char* fileName, ExportInterface* exportInterface, Interface* host,
+                   bool suppressPrompts, std::uint32_t options) override;
+    bool SupportsOption(int extension, std::uint32_t option) override;
+
+    /// Runs one export with the options as they are. Answers 1 always; the report tells how it went.
+    int ExportScene(const char* fileName, Interface* host, bool onlySelected);
+
+    // Options.
+
+    /// Also empties the report.
+    void SetDefaultOptions();
+    static JxString GetConfigFileName();
+    /// False, and the options stay as they are, when there is no file.
+    bool LoadOptions();
+    void SaveOptions() const;
+    /// Only a file ".zko" can't hold a level, and the others hold nothing else.
+    void FitModeToFileName();
+    void InitOptionsDialog(Dialog& dialog);
+
+    // The report.
+
+    /// Adds a printf-style message to the report, and to the log file when there is one. Messages bring their
+    /// own line ends.
+    [[gnu::format(printf, 3, 4)]] void Report(int level, const char* format, ...);
+    /// Blanks for the start of a line, which show how deep in groups a node stands.
+    JxString Indentation() const;
+    const char* ReportText() const { return reportLength > 0 ? reportBuffer.begin() : ""; }
+
+    // The walk through the scene.
+
+    /// Converts the node and all below it; false when the user cancelled.
+    bool ConvertNode(Node& node);
+    void ConvertGeometryNode(Node& node);
+    /// Gives the entity its place, visibility, group and parent.
+    void PlaceEntity(Node& node, RQX3dEntity& entity);
+    static JxMat4 ToEngineMatrix(const Matrix3& matrix);
+    /// For cameras and lights, which look along another axis in the engine.
+    static JxMat4 ToEngineViewMatrix(const Matrix3& matrix);
+    /// Takes points of the node's object into the space of the node.
+    static Matrix3 ObjectOffsetMatrix(const Node& node);
+    static Evaluated<TriObject> EvalTriObject(const Node& node, TimeValue t);
+    static Evaluated<PatchObject> EvalPatchObject(const Node& node, TimeValue t);
+    static Evaluated<SplineShapeObject> EvalSplineShape(const Node& node, TimeValue t);
+    /// The topmost modifier of that class.
+    static FoundModifier FindModifier(const Node& node, ClassId classId);
+    static int CountModifiers(const Node& node, ClassId classId);
+
+    // Meshes.
+
+    void ConvertMesh(Node& node, RQX3dEntity& entity);
+    void ConvertPatchMesh(Node& node, RQX3dEntity& entity);
+    /// Adds the node's Morpher channels to the description. The host's scene stays as it was.
+    void ConvertBlendShapes(Node& node, Mesh& mesh, GeMeshDesc& description);
+    static FoundModifier FindSkin(const Node& node);
+    static Point3 CornerNormal(const Mesh& mesh, int face, const RenderVertex& vertex);
+    /// Coordinates that lay the whole texture over the two triangles of a square.
+    static std::array<TextureCoordinates, 3> FaceMapCoordinates(const Face& face);
+    /// False when the material has no diffuse bitmap.
+    static bool ReadTextureTransform(const Material* material, TextureTransform& transform);
+    static void ApplyTextureTransform(TextureCoordinates& coordinates, const TextureTransform& transform,
+                                      bool apply);
+    void AddInstanceRecord(const HostObject* object, const Material* material, QXMesh* mesh);
+    QXMesh* FindInstanceMesh(const HostObject* object, const Material* material) const;
+
+    // Materials.
+
+    void ConvertSceneMaterials();
+    /// Null for materials that only hold others.
+    QXMaterial* ConvertMaterial(Material& material);
+    /// Channel 0 stands for the face's own coordinates.
+    ResolvedMaterial ResolveMaterial(Material* material, int faceMaterialId, int channel) const;
+    /// The texture in one of the material's slots, and how strong it is; null when it holds no bitmap.
+    QXTexture* MapTexture(StandardMaterial& material, int map, float& amount);
+
+    // Lights, cameras, curves, helpers and the air.
+
+    void ConvertLight(Node& node);
+    void ConvertCamera(Node& node);
+    void ConvertCurve(Node& node);
+    void ConvertHelperNode(Node& node);
+    void ConvertEnvironment();
+    /// Turns the fog's percentages into distances; false without fog.
+    bool ApplyStartingCameraFog(RQXCamera& camera, float nearRange, float farRange);
+
+    // Animation.
+
+    void ConvertNodeAnimation(Node& node, RQX3dEntity& entity);
+    void ConvertPositionKeys(const Controller* controller, QXObjectAnimation& animation);
+    void ConvertRotationKeys(const Controller* controller, QXObjectAnimation& animation);
+    void ConvertScaleKeys(const Controller* controller, QXObjectAnimation& animation);
+    void ConvertFloatKeys(const Controller& controller, QXObjectAnimation& animation, float factor,
+                          const char* name);
+    void SampleNodeTransform(const Node& node, QXObjectAnimation& animation);
+    void SampleFloatController(const Controller& controller, QXObjectAnimation& animation, float factor,
+                               const char* name);
+
+    // Deforming meshes, after all nodes are converted.
+
+    /// Handles the node and all below it.
+    void ConvertAnimatedMeshes(Node& node);
+    void ConvertDeformation(Node& node);
+    bool ConvertSkin(Node& node, RQX3dEntity& entity);
+    bool ConvertPhysiqueToSkin(Node& node, RQX3dEntity& entity);
+    void SampleMeshMorphKey(QXMorphController& controller, const Node& node, TimeValue t);
+    void SamplePatchMorphKey(QXMorphController& controller, const Node& node, TimeValue t);
+
+    ExportOptions options;
+
+    // The running export.
+
+    JxString fileName;
+    Interface* hostInterface = nullptr;
+    QXEngineContext* engineContext = nullptr; ///< shared by all exports of the process
+    std::unique_ptr<GeExportContext> exportContext;
+    std::unique_ptr<GeFileLog> exportLog;
+    bool onlySelected = false;
+    float unitScale = 1.0f;      ///< metres of one host unit
+    float animationStart = 0.0f; ///< ticks
+    float animationEnd = 0.0f;   ///< ticks
+    float frameFactor = 1.0f;    ///< frames of one tick
+    bool progressShown = false;
+    int nodeCount = 0; ///< nodes in the scene
+    int nodesDone = 0; ///< nodes converted so far
+    int indentDepth = 0;
+    JxArray<QXGroup*> groupStack; ///< groups around the node that is converted, the innermost last
+    SceneMaterialTable sceneMaterials;
+    /// Meshes made so far, by evaluated object and node material, so that instances share theirs.
+    std::map<std::pair<const HostObject*, const Material*>, QXMesh*> instances;
+    JxHashMap<JxString, Material*> textureNameMap; ///< image file to the first material that shows it
+
+private:
+    void BeginExport(const char* targetFile, Interface* host, bool selectedOnly);
+    void CountNodesAndMaterials(const Node& node);
+    void ComputeUnitScale();
+    void ConvertSceneObjects();
+    void AddNamedSelections(QXObjectIdList& list);
+    void AlignAnimation();
+    void RunPostPasses();
+    void SaveScene(const QXObjectIdList& list);
+
+    JxArray<char> reportBuffer; ///< ends with a zero byte once it holds a message
+    int reportLength = 0;
+};
