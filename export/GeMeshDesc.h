@@ -1,0 +1,136 @@
+#pragma once
+
+#include "geometry/mesh/MeshTypes.h"
+#include "mathlib/JxArray.h"
+#include "mathlib/JxColor.h"
+#include "mathlib/JxString.h"
+#include "mathlib/JxVector.h"
+
+#include <array>
+
+class QXMaterial;
+
+/// One index for each corner of a triangle.
+using GeCorners = std::array<int, 3>;
+
+struct GeFace
+{
+    GeCorners corners{};
+    QXMaterial* material = nullptr;
+};
+
+/// By how much a blend shape moves the corners of one face.
+struct GeBlendShapeDelta
+{
+    int face = 0;
+    std::array<JxVec3, 3> positions;
+    std::array<JxVec3, 3> normals;
+};
+
+/// One target of a blend shape. A shape has several when it passes through others on its way to full weight.
+struct GeBlendShape
+{
+    int weightIndex = 0; ///< the shape, by its name's index
+    float peakWeight = 0.0f;
+    float slopeBelow = 0.0f;
+    float slopeAbove = 0.0f;
+    JxArray<GeBlendShapeDelta> deltas;
+};
+
+/// A vertex built for the engine: where it stands and which values it has.
+struct GeVertex
+{
+    static constexpr int MaxChannels = 8;
+    /// In place of an index: no such value.
+    static constexpr int None = -1;
+
+    JxVec3 position;
+    JxVec3 normal;
+    int pointIndex = None;
+    int normalIndex = None;
+    int colorIndex = None;
+    std::array<int, MaxChannels> uvIndex{}; ///< one for each channel that was built
+};
+
+/// A mesh as modelling programs keep it, on its way to the engine. Points, normals, colours and texture
+/// coordinates stand in lists of their own; the corners of the faces name values of each list. An engine
+/// vertex has one value of each, so BuildVertices makes one vertex for every combination that occurs.
+///
+/// Fill the lists, call BuildVertices, and hand the description to GeExportContext::CreateMesh. Positions,
+/// normals and coordinates are the engine's already. Materials are borrowed.
+class GeMeshDesc
+{
+public:
+    /// Channel 0 has the coordinates of the vertices themselves, the others those of the mesh's channels.
+    static constexpr int MaxChannels = GeVertex::MaxChannels;
+
+    /// The vertices of an unlit mesh show their colours and need no normals.
+    explicit GeMeshDesc(bool unlit = false) : unlit(unlit) {}
+
+    // The channel is 0 to 7. A channel of floats takes all four values.
+    void AddUV(float u, float v, int channel) { AddUV(JxVec4{u, v, 0.0f, 0.0f}, channel); }
+    void AddUV(const JxVec4& values, int channel);
+
+    void AddFace(int a, int b, int c, QXMaterial* material);
+
+    // Which value each corner of the next face has. A list that doesn't fit the faces or the values is
+    // dropped: every point then has the value of its own index.
+    void AddNormalFace(int a, int b, int c);
+    void AddColorFace(int a, int b, int c);
+    void AddChannelFace(int a, int b, int c, int channel);
+
+    /// Channel 1 and those behind it are described in their order: drawn with a material, or as plain numbers
+    /// (false, and no channel, unless there are 1 to 4 of them for each vertex).
+    void AddMaterialChannel(QXMaterial* material);
+    bool AddExtendedChannel(int dimension);
+
+    // Blend shapes: their names, their weights at the start in the same order, and their targets.
+    void AddBlendShapeName(const char* name);
+    void AddBlendShape(const GeBlendShape& shape);
+    void AddBlendShapeWeight(float weight);
+    /// 0 for a shape without weight.
+    float BlendShapeWeight(int index) const;
+
+    /// Makes vertices, builtFaces and builtBlendShapes. False, with nothing built, without faces or points
+    /// and when a face names a point that doesn't exist. Without expand every point becomes one vertex with
+    /// the values of its own index, and there are no blend shapes.
+    bool BuildVertices(bool expand = true);
+
+    /// Brings the built vertices up to date after points and normals got the values of another moment. False
+    /// when nothing is built.
+    bool RefreshVertices();
+
+    /// White without colours.
+    JxColor VertexColor(const GeVertex& vertex) const;
+    /// 0 without coordinates.
+    JxVec4 VertexUV(const GeVertex& vertex, int channel) const;
+    /// Whether the built vertices have normals.
+    bool HasVertexNormals() const { return !vertices.IsEmpty() && vertices[0].normalIndex != GeVertex::None; }
+
+    JxArray<JxVec3> points;
+    JxArray<JxVec3> normals;
+    JxArray<JxColor> colors;
+    std::array<JxArray<JxVec4>, MaxChannels> uvs;
+
+    JxArray<GeFace> faces;
+    JxArray<GeCorners> normalFaces;
+    JxArray<GeCorners> colorFaces;
+    std::array<JxArray<GeCorners>, MaxChannels> uvFaces;
+
+    JxArray<QXMaterial*> channelMaterials; ///< of channel 1 and those behind it; null for plain numbers
+    JxArray<int> channelDimensions;        ///< 0 for channels with a material
+
+    JxArray<JxString> blendShapeNames;
+    JxArray<GeBlendShape> blendShapes;
+    JxArray<float> blendShapeWeights;
+
+    bool unlit;
+    /// Channels with materials multiply what lies below them in place of covering it by their alpha.
+    bool multiplyChannels = false;
+
+    // Made by BuildVertices.
+    JxArray<GeVertex> vertices;
+    JxArray<GeFace> builtFaces; ///< corners name vertices
+    JxArray<QXBlendShapeTarget> builtBlendShapes;
+    int activeChannels = 0; ///< how many channels of coordinates the vertices have
+};

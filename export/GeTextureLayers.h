@@ -1,0 +1,28 @@
+#pragma once
+
+#include "mathlib/JxArray.h"
+
+#include <cstdint>
+
+class QXMaterial;
+
+/// One layer of a layered material: how its material is drawn over those below.
+struct GeTextureStage
+{
+    QXMaterial* material = nullptr;
+    bool active = true;
+    bool lit = true;
+    std::uint32_t sourceBlend = 5; ///< source alpha
+    std::uint32_t destBlend = 6;   ///< inverse source alpha
+    int channel = -1;              ///< of texture coordinates; -1 keeps those that are there
+};
+
+/// A material of several layers, kept until the meshes that use it are split.
+struct GeTextureLayers
+{
+    /// Answers the stage's index; -1, and nothing is added, without a material.
+    int AddStage(QXMaterial* material, bool active, bool lit);
+
+    QXMaterial* base = nullptr; ///< the lowest layer, which faces carry
+    JxArray<GeTextureStage> stages;
+};
