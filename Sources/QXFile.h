@@ -88,9 +88,12 @@ public:
     /// Filled by the plug-in manager.
     JxArray<QXPluginDependency>& GetPluginDependencies() { return pluginDependencies; }
 
+protected:
+    /// Loaders list the file's objects with it, too.
+    void AppendEntry(QXObject* object, std::uint32_t flags, bool isReference);
+
 private:
     void NoteObject(QXObject* object);
-    void AppendEntry(QXObject* object, std::uint32_t flags, bool isReference);
     void EndSave();
     void TellOfScripts();
     void SaveObjects();
