@@ -1,0 +1,120 @@
+#pragma once
+
+#include "animation/QXAnimControllerSet.h"
+#include "animation/QXObjectAnimation.h"
+
+#include <memory>
+#include <optional>
+
+class RQXKeyedAnimation;
+
+/// The object animation of the render engine. Every object of its class id is one.
+class RQXObjectAnimation : public QXObjectAnimation
+{
+public:
+    explicit RQXObjectAnimation(QXEngineContext* context, const char* name = nullptr);
+    ~RQXObjectAnimation() override;
+
+    QXClassId ClassId() const override;
+    std::unique_ptr<QXChunk> SaveState(QXSceneFile* file, std::uint32_t flags) override;
+    QXResult LoadState(QXChunk* chunk, QXSceneFile* file) override;
+    void DropPendingDeletions() override;
+    int MemorySize() const override;
+    bool ReferencesObject(const QXObject* object, QXClassId classId) const override;
+    QXResult RemapReferences(QXDependencyContext& walk) override;
+    QXResult CopyFrom(const QXObject& source, QXDependencyContext& walk) override;
+
+    QXAnimController* MakeController(std::uint32_t type, const char* name = nullptr) override;
+    bool DropController(QXAnimController* controller) override;
+    void DropControllerOfType(std::uint32_t type, const char* name = nullptr) override;
+    QXAnimController* FetchPositionController() const override;
+    QXAnimController* FetchScaleController() const override;
+    QXAnimController* FetchRotationController() const override;
+    QXAnimController* FetchScaleAxisController() const override;
+    QXMorphController* FetchMorphController() const override;
+    int CountNamedControllers() const override;
+    QXAnimController* FetchNamedController(int index) const override;
+    const QXNamedController& FetchNamedEntry(int index) const override;
+
+    bool SamplePosition(float time, JxVec3& position) override;
+    bool SampleScale(float time, JxVec3& scale) override;
+    bool SampleRotation(float time, JxQuat& rotation) override;
+    bool SampleScaleAxis(float time, JxQuat& scaleAxis) override;
+    bool SampleMorph(float time, int count, void* positions, int stride, JxPackedNormal* normals) override;
+    void SampleAll(float step, JxQuat* rotation, JxVec3* position, JxVec3* scale, JxQuat* scaleAxis) override;
+
+    bool HasMorphNormals() const override;
+    bool HasMorph() const override;
+    bool HasScale() const override;
+    bool HasPosition() const override;
+    bool HasRotation() const override;
+    bool HasScaleAxis() const override;
+
+    void InsertPositionKey(float time, const JxVec3& position) override;
+    void InsertRotationKey(float time, const JxQuat& rotation) override;
+    void InsertScaleKey(float time, const JxVec3& scale) override;
+    void InsertScaleAxisKey(float time, const JxQuat& scaleAxis) override;
+
+    bool CompareAt(const QXObjectAnimation* other, float threshold) const override;
+    bool ShareControllers(QXObjectAnimation* other) override;
+    QXObjectAnimation* FetchControllerOwner() const override { return controllers->GetOwner(); }
+
+    void SetFlagWord(std::uint32_t word) override { flagWord = word; }
+    std::uint32_t QueryFlagWord() const override { return flagWord; }
+    void Reset() override;
+    void ResetAndRelease() override;
+
+    float QueryMergeFactor() const override { return mergeFactor; }
+    void SetMergeFactor(float factor) override { mergeFactor = factor; }
+    bool IsMerged() const override { return (flagWord & QXObjectAnimationFlags::Merged) != 0; }
+    QXObjectAnimation* CreateMergedAnimation(QXObjectAnimation* other, bool dynamic) override;
+
+    void SetLength(float length) override { controllers->SetLength(length); }
+    float QueryLength() const override { return controllers->GetLength(); }
+
+    void SampleVelocity(float step, JxVec3* velocity) override;
+    QXResult ApplyAtStep(float step, QXAnimation* keyedAnimation) override;
+    QXResult ApplyAtTime(float time, QXAnimation* keyedAnimation) override;
+    float QueryLastStep() const override { return lastStep; }
+
+    void SetEntity(RQX3dEntity* value) override;
+    RQX3dEntity* FetchEntity() const override { return entity; }
+    int QueryMorphVertexCount() const override;
+
+    void ComposeMergedAnimation(float length, QXObjectAnimation* from, float fromStep, QXObjectAnimation* to,
+                                float toStep, bool useVelocity, bool relativeToFrom,
+                                QXTransformState* start) override;
+    void CopyFrom(QXObjectAnimation* other) override;
+
+    void SampleNamedFloats(float time, JxArray<QXNamedFloatSample>& samples, bool withEnds) override;
+    void ApplyNamedFloats(float time) override;
+    float ComputeMotionScore() override;
+    void FillMissingScaleKey(const RQX3dEntity& scaledEntity) override;
+
+    QXAnimation* FetchKeyedAnimation() const override;
+    void SetKeyedAnimation(QXAnimation* animation) override;
+
+    /// For keyed animations.
+
+    /// The step that counts as the one last applied.
+    void SetLastStep(float step) { lastStep = step; }
+    /// Moves the keys in time and leaves the length.
+    void ScaleKeyTimes(float factor) { controllers->ScaleKeyTimes(factor); }
+    /// The root offset that came with the last load. Nothing when it was 0 or has been taken already.
+    std::optional<JxVec3> TakeLoadedRootOffset();
+
+private:
+    std::shared_ptr<QXAnimControllerSet> controllers; ///< never null
+    std::uint32_t flagWord = 0;                       ///< QXObjectAnimationFlags
+    RQX3dEntity* entity = nullptr;
+    float lastStep = 0.0f;
+    float mergeFactor = 0.5f;
+    RQXObjectAnimation* sourceA = nullptr; ///< blended by a merged animation
+    RQXObjectAnimation* sourceB = nullptr;
+    JxArray<QXNamedFloatSample> namedSamples; ///< keeps its memory from frame to frame
+    RQXKeyedAnimation* keyedAnimation = nullptr;
+    JxVec3 loadedRootOffset; ///< attached as application data until the keyed animation takes it
+};
+
+/// How the entity of the animation has turned since the animation's start.
+JxQuat RQXRotationFromStart(QXObjectAnimation& animation, float time);
