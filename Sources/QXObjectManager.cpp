@@ -245,6 +245,12 @@ QXResult QXObjectManager::DeleteAllObjects()
         if (object != nullptr && !object->HasObjectFlags(QXObjectFlags::SurvivesClearAll))
             object->AddObjectFlags(QXObjectFlags::MarkedForDeletion);
     }
+    // Survivors let go of all others while those still exist.
+    for (QXObjectId id = highestId; id >= 1; --id) {
+        QXObject* object = GetObject(id);
+        if (object != nullptr && !object->IsMarkedForDeletion())
+            object->DropPendingDeletions();
+    }
     for (JxArray<QXObjectId>& ids : idsByClass) {
         ids.Resize(0);
         ids.Reserve(FirstIdsOfClass);
