@@ -232,17 +232,6 @@ struct QXStencilOperation
     };
 };
 
-struct QXFogMode
-{
-    enum : std::uint32_t
-    {
-        None = 0,
-        Exponential = 1,
-        ExponentialSquared = 2,
-        Linear = 3,
-    };
-};
-
 struct QXFilterMode
 {
     enum : std::uint32_t
