@@ -187,6 +187,11 @@ public:
     /// Changes bits that need no other work, as skins do.
     void ChangeMeshFlags(std::uint32_t set, std::uint32_t clear) { meshFlags = (meshFlags & ~clear) | set; }
 
+    /// How the mesh is drawn is worked out anew at the next draw.
+    void Touch();
+    /// By how much its shapes can move a vertex.
+    float GetBlendShapeReach() const { return blendShapeReach; }
+
     // Vertex blending by the rasterizer, set up by skins
 
     /// One for each vertex, or none.
@@ -208,8 +213,6 @@ protected:
     /// Whether vertices and faces are made from patches; they are then neither saved nor loaded.
     virtual bool IsMadeOfPatches() const { return false; }
 
-    /// Meshes that are drawn otherwise are out of date from now on.
-    void Touch();
     /// Vertex buffers get their data again at the next draw.
     void RefillBuffers() { bufferAge = 0; }
     void ComputeBounds();
