@@ -282,17 +282,20 @@ public:
 
     /// For the render manager, at the start of each frame.
     void RememberWorldTransform();
-    /// Which of two transparent entities is drawn first: -1 this one, 1 the other, 0 either.
+    /// -1 when this entity stands in front of the other as seen from the viewpoint, 1 when it stands behind,
+    /// 0 when it does not matter.
     int CompareTransparentDepth(const RQX3dEntity& other, const JxVec3& viewpoint) const;
 
     RenderNode& GetNode() { return node; }
     const RenderNode& GetNode() const { return node; }
     const JxArray<float>& GetShapeWeights() const { return shapeWeights; }
+    /// As the last RecomputeBox left it.
+    const JxBox& GetOwnWorldBox() const { return worldBox; }
 
 protected:
     void ContextMaskChanged(bool propagate) override;
 
-    /// The boxes are no longer those of the mesh.
+    /// To be called when the shape has changed.
     void InvalidateBox();
 
     // Derived classes that have a shape of their own keep it here.
@@ -304,12 +307,36 @@ protected:
         QX3dRenderFlags::Pickable | QX3dRenderFlags::Shown | QX3dRenderFlags::IsIdentity;
 
 private:
+    int FindInParent() const;
+    static RQX3dEntity* NextBelow(const RQX3dEntity* top, const RQX3dEntity* current, bool descend);
+    void WorldMatrixChanged(bool invalidateAncestors);
+    void UpdateWorldMatrix();
+    void UpdateLocalMatrix();
+    void UpdateChildren(bool keepChildren);
+    JxMat4 FrameIn(const RQX3dEntity* reference) const;
+    JxMat4 FrameFrom(const RQX3dEntity* reference) const;
+
+    void KeepPositionsOutOfFiles(bool on) const;
+    bool SkinFitsMesh() const;
+    void SaveShapeWeights(QXChunk& chunk) const;
+    void SavePlacement(QXChunk& chunk);
+    void SaveSkin(QXChunk& chunk, std::uint32_t flags) const;
+    bool IsDepthOnly() const;
+    void TakeRenderFlags(std::uint32_t flags);
+    void LoadMeshes(QXChunk& chunk);
+    void LoadPlacement(QXChunk& chunk);
+    void LoadOldPlacement(QXChunk& chunk);
+    void LoadSkin(QXChunk& chunk);
+    void LoadSkinNormals(QXChunk& chunk);
+    void DetachChildren(bool marked);
+
     JxMat4 localMatrix;
     JxMat4 worldMatrix;
     mutable JxMat4 worldToLocal;
     RenderNode node{this};
     RQX3dEntity* parent = nullptr;
     JxArray<RQX3dEntity*> children;
+    mutable int indexInParent = 0; ///< at most; it falls when siblings leave
     std::uint32_t entityFlags = 0;
     QXObjectId owningPlace = 0;
     QXObjectPtrArray meshes;

@@ -60,7 +60,7 @@ protected:
     virtual void ContextMaskChanged(bool propagate);
 
 private:
-    void ChangeContextMask(const QXRenderContext* renderContext, bool joined);
+    void ChangeContextMask(std::uint32_t mask, const QXRenderContext* renderContext);
     QXDrawCallbacks& NeedCallbacks();
 
     std::uint32_t contextMask = 0;

@@ -48,8 +48,7 @@ public:
     void AddChild(RenderNode& child);
     /// Does nothing for a node that isn't a child of this one.
     void RemoveChild(RenderNode& child);
-    int ChildCount() const;
-    RenderNode& ChildAt(int index) const;
+    const JxArray<RenderNode*>& GetChildren();
     /// How many children, from the first on, have something to draw.
     int RenderingCount() const { return renderingCount; }
 
@@ -60,7 +59,7 @@ public:
     int GetSubtreePriority() const { return subtreePriority - MaxPriority; }
 
     /// The render contexts that show the owner, one bit each.
-    void SetRenderMask(std::uint32_t mask, bool force = false);
+    void SetRenderMask(std::uint32_t mask);
     /// The same, leaving the combined masks to the next RebuildOrder of the root.
     void StoreRenderMask(std::uint32_t mask) { ownMask = mask; }
     std::uint32_t GetOwnMask() const { return ownMask; }
@@ -69,9 +68,9 @@ public:
 
     /// Whether the node or anything below it is to be drawn.
     bool IsRendering() const;
-    /// Finds the node's place among its siblings again after a change of what IsRendering looks at; with
-    /// propagate also that of the nodes above.
-    void RefreshVisibility(bool propagate);
+    /// Finds the places of the node and those above among their siblings again, after a change of what
+    /// IsRendering looks at.
+    void RefreshVisibility();
     /// Works out masks and order of the whole subtree again; answers its combined mask.
     std::uint32_t RebuildOrder();
 
@@ -82,7 +81,17 @@ public:
     /// already.
     void InvalidateBox(bool withAncestors = true);
 
-protected:
+private:
+    friend class RenderRootNode;
+
+    void CloseGaps();
+    void SortChildren();
+    void AddToMasks(std::uint32_t mask);
+    void RecomputeMasks();
+    void RaiseSubtreePriority(std::uint16_t priority);
+    void LowerSubtreePriority();
+    static void ClearBoxFlagsUpward(RenderNode* node);
+
     RQX3dEntity* owner;
     std::int32_t frameStamp = 0; ///< frame in which the node last became transparent
     std::uint32_t flags = 0;
@@ -93,7 +102,9 @@ protected:
     std::uint32_t ownMask = 0;
     std::uint32_t combinedMask = 0;
     RenderNode* parent = nullptr;
-    JxArray<RenderNode*> children;
+    JxArray<RenderNode*> children; ///< null where one was removed, until the gaps are closed
+    int gapCount = 0;
+    int renderingSlots = 0; ///< with gaps
     int renderingCount = 0;
 };
 
@@ -105,4 +116,14 @@ public:
     void ResetRoot();
     /// Forgets transparent nodes whose entity is marked for deletion.
     void DropDeletedTransparent();
+
+private:
+    struct TransparentEntry
+    {
+        RenderNode* node = nullptr;
+        float nearest = 0.0f;
+        float farthest = 0.0f;
+    };
+
+    JxArray<TransparentEntry> transparent;
 };

@@ -22,6 +22,27 @@ public:
     ~FakeRenderManager() override { CloseRecordingRasterizer(rasterizer); }
 
     void DestroyRenderContexts() override {}
+    std::uint32_t EventMask() const override
+    {
+        return QXManagerEvent::BeginFrame | QXManagerEvent::EndFrame | QXManagerEvent::PreClearAll;
+    }
+    QXResult BeginFrame() override
+    {
+        BeginEntityFrame();
+        FlushTemporaryCallbacks();
+        return 0;
+    }
+    QXResult EndFrame() override
+    {
+        EndEntityFrame();
+        return 0;
+    }
+    QXResult PreClearAll() override
+    {
+        ForgetEntities();
+        ClearTemporaryCallbacks();
+        return 0;
+    }
     int AllocateObjectIndex(std::uint32_t kind) override
     {
         return rasterizer->AllocateObjectIndex(kind, false);
