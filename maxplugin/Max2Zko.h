@@ -50,6 +50,9 @@ struct ResolvedMaterial
     std::uintptr_t key = 0;
 };
 
+/// The part of a shell material that the viewports show; null when there is none.
+Material* ShownByShell(const Material& shell);
+
 /// Key under which the export context keeps what was made for a node, material or map of the host.
 inline std::uintptr_t SourceKey(const void* hostThing)
 {
@@ -210,6 +213,9 @@ public:
     JxHashMap<JxString, Material*> textureNameMap; ///< image file to the first material that shows it
 
 private:
+    class MeshDescriber;
+
+    ResolvedMaterial ResolveStandardMaterial(StandardMaterial& material, int channel) const;
     void BeginExport(const char* targetFile, Interface* host, bool selectedOnly);
     void CountNodesAndMaterials(const Node& node);
     void ComputeUnitScale();
