@@ -68,6 +68,7 @@ void QXPluginManager::Clear()
 {
     categories.Free();
     files.Free();
+    rasterizers.Free();
 }
 
 void QXPluginManager::UnloadAll()

@@ -10,12 +10,16 @@ class QXBitmapReader;
 class QXDataReader;
 class QXMovieReader;
 struct QXObjectDeclaration;
+struct QXRasterizerInfo;
 
 /// Makes the reader of that number in its plug-in file.
 using QXReaderFactory = QXDataReader* (*)(int indexInFile);
 
 /// Fills the array with the building blocks of a plug-in; they belong to the plug-in manager from then on.
 using QXDeclarationFunction = void (*)(JxArray<QXObjectDeclaration*>& declarations);
+
+/// Fills the description of a rasterizer plug-in.
+using QXRasterizerDescriber = void (*)(QXRasterizerInfo* info);
 
 struct QXReaderPluginInfo
 {
@@ -86,6 +90,10 @@ public:
     /// Marks the plug-ins that the file needs and lists them in it.
     void CollectFileDependencies(QXSceneFile* file);
 
+    /// The render engine asks the describers once, when it is described itself for the first time.
+    void AddRasterizer(QXRasterizerDescriber describe) { rasterizers.PushBack(describe); }
+    const JxArray<QXRasterizerDescriber>& GetRasterizers() const { return rasterizers; }
+
     void UnloadAll();
 
     /// The plug-in that is being started in a context; null otherwise. Types declared meanwhile belong to it.
@@ -107,6 +115,7 @@ private:
 
     JxArray<std::unique_ptr<Category>> categories;
     JxArray<std::unique_ptr<PluginFile>> files;
+    JxArray<QXRasterizerDescriber> rasterizers;
     QXPluginRecord* currentPlugin = nullptr;
 };
 

@@ -2,8 +2,16 @@
 
 #include "Sources/QXObject.h"
 
+class QXMaterial;
+class QXTexture;
+class RQXRenderObject;
+enum class QXPrimitiveType : std::uint32_t;
 struct JxImageDesc;
+struct JxIntRect;
 struct JxRect;
+struct QXDrawVertexData;
+struct QXResolvedMaterial;
+struct SystemWindow;
 
 /// A view onto the scene. The engine core only knows which one is the main one; the render engine gives it
 /// its operations.
@@ -43,4 +51,40 @@ public:
     /// Copies a buffer as a 32-bit picture and fills its description. Without pixel memory it only answers
     /// how many bytes it needs; 0 when it can't copy.
     virtual int CopyToMemory(const JxRect* part, int bufferKind, JxImageDesc& image) = 0;
+
+    // For the render manager
+
+    /// Opens a surface in the window: in all of it without a rectangle, and with -1 with the usual depth of a
+    /// buffer.
+    virtual QXResult Create(SystemWindow* window, int driver, const JxIntRect* rectangle, bool fullScreen,
+                            int colorBits, int depthBits, int stencilBits, int refreshRate) = 0;
+    virtual SystemWindow* GetWindow() const = 0;
+    /// Shows the object from now on. Null, and objects that only others draw, are ignored.
+    virtual void AttachObject(RQXRenderObject* object) = 0;
+    virtual void DetachObject(RQXRenderObject* object) = 0;
+    /// Detaches all objects.
+    virtual void Reset() = 0;
+    /// Lets go of all that a clear-all deletes.
+    virtual void PrepareClearAll() = 0;
+    /// Starts new frame statistics; the present ones become those of the last frame when they are kept.
+    virtual void BeginFrame(bool keepStatistics) = 0;
+    virtual void EndFrame() = 0;
+    /// The projection is built anew for the next frame.
+    virtual void InvalidateProjection() = 0;
+    virtual void ClearCompanionTextures() = 0;
+    virtual void DetachCompanionTexture(QXTexture* texture) = 0;
+
+    // For what draws itself
+
+    /// Left, top, right and bottom of the surface, in its window or on the screen.
+    virtual void GetWindowRectangle(JxRect& out, bool onScreen) const = 0;
+    /// A QXFogMode.
+    virtual std::uint32_t GetFogMode() const = 0;
+    /// What to draw with in place of the material, which may be null; false when that is the material itself.
+    virtual bool ResolveMaterialOverride(QXMaterial* material, QXResolvedMaterial& out) const = 0;
+    /// Without indexes the vertices are drawn in their order. Vertices without normals are not lit.
+    virtual bool DrawPrimitives(QXPrimitiveType type, const std::uint16_t* indexes, int indexCount,
+                                QXDrawVertexData& data) = 0;
+    /// Milliseconds that belong to 2D entities, for the frame statistics.
+    virtual void Add2dTime(float milliseconds) = 0;
 };

@@ -22,6 +22,10 @@ public:
     virtual int AllocateObjectIndex(std::uint32_t kind) = 0;
     virtual void FreeObjectIndex(int index, std::uint32_t kind) = 0;
 
+    virtual int RenderContextCount() const = 0;
+    /// Null beyond the count.
+    virtual QXRenderContext* RenderContextAt(int index) const = 0;
+
     /// All render contexts forget the texture as a companion of others.
     virtual void DetachCompanionTexture(QXTexture* texture) = 0;
 

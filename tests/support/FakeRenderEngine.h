@@ -51,6 +51,8 @@ public:
     {
         rasterizer->FreeObjectIndex(index, kind, false);
     }
+    int RenderContextCount() const override { return 0; }
+    QXRenderContext* RenderContextAt(int) const override { return nullptr; }
     void DetachCompanionTexture(QXTexture*) override {}
     int EffectCount() const override { return static_cast<int>(effects.size()); }
     const QXMaterialEffectInfo* EffectInfo(int effect) const override
@@ -81,10 +83,31 @@ public:
     void SetRenderOptions(std::uint32_t) override {}
 
     // There is no picture.
-    virtual void GetViewRectangle(JxRect& out) const { out = {}; }
-    virtual QXResult SwitchDriver(int) { return 0; }
-    virtual QXResult RenderFrame(std::uint32_t) { return 0; }
-    virtual int CopyToMemory(const JxRect*, int, JxImageDesc&) { return 0; }
+    void GetViewRectangle(JxRect& out) const override { out = {}; }
+    void GetWindowRectangle(JxRect& out, bool) const override { out = {}; }
+    QXResult SwitchDriver(int) override { return 0; }
+    QXResult RenderFrame(std::uint32_t) override { return 0; }
+    int CopyToMemory(const JxRect*, int, JxImageDesc&) override { return 0; }
+
+    // And nothing to show.
+    QXResult Create(SystemWindow*, int, const JxIntRect*, bool, int, int, int, int) override { return 0; }
+    SystemWindow* GetWindow() const override { return nullptr; }
+    void AttachObject(RQXRenderObject*) override {}
+    void DetachObject(RQXRenderObject*) override {}
+    void Reset() override {}
+    void PrepareClearAll() override {}
+    void BeginFrame(bool) override {}
+    void EndFrame() override {}
+    void InvalidateProjection() override {}
+    void ClearCompanionTextures() override {}
+    void DetachCompanionTexture(QXTexture*) override {}
+    std::uint32_t GetFogMode() const override { return 0; }
+    bool ResolveMaterialOverride(QXMaterial*, QXResolvedMaterial&) const override { return false; }
+    bool DrawPrimitives(QXPrimitiveType, const std::uint16_t*, int, QXDrawVertexData&) override
+    {
+        return false;
+    }
+    void Add2dTime(float) override {}
 
     QXRasterizerContext* const rasterizerContext;
     bool texturing = true;

@@ -1,0 +1,162 @@
+#pragma once
+
+#include "Sources/QXObjectArrays.h"
+#include "Sources/QXVariableManager.h"
+#include "mathlib/JxRect.h"
+#include "render/QXMaterialEffect.h"
+#include "render/QXRenderManager.h"
+#include "render/QXRenderSettings.h"
+#include "render/rasterizer/QXRasterizerDriver.h"
+
+#include <array>
+#include <memory>
+
+class QXMaterial;
+class QXRasterizer;
+struct QXRasterizerInfo;
+struct SystemWindow;
+
+/// Materials that the render engine draws with by itself.
+enum class QXDefaultMaterial
+{
+    Plain,       ///< for faces without a material
+    StencilOnly, ///< leaves colours and depths as they are
+    DepthOnly,   ///< leaves colours as they are
+    Line,
+    WireframeLayer, ///< drawn over a mesh
+    Count,
+};
+
+/// The manager of the render engine: one in every engine context. Starts the rasterizers and lists their
+/// drivers, publishes the settings, and holds what all render contexts share: default materials, the two 2D
+/// roots, the material effects, the root of the scene graph.
+class RQXRenderManager final : public QXRenderManager
+{
+public:
+    static constexpr int MaxContextBits = 32;
+
+    explicit RQXRenderManager(QXEngineContext* context);
+    ~RQXRenderManager() override;
+
+    // QXBaseManager
+
+    std::unique_ptr<QXChunk> SaveData(QXSceneFile* file) override;
+    QXResult LoadSavedData(QXChunk* chunk, QXSceneFile* file) override;
+    QXResult PreClearAll() override;
+    QXResult BeginFrame() override;
+    QXResult EndFrame() override;
+    QXResult ObjectsAddedToScene(QXScene* scene, const QXObjectId* ids, int count) override;
+    QXResult ObjectsRemovedFromScene(QXScene* scene, const QXObjectId* ids, int count) override;
+    QXResult QXEnd() override;
+    QXResult OnReset() override;
+    QXResult OnPause() override;
+    QXResult ObjectsToBeDeleted(const QXObjectId* ids, int count) override;
+    QXResult ObjectsDeleted(const QXObjectId* ids, int count) override;
+    QXResult OnEventBit15() override;
+    std::uint32_t EventMask() const override;
+
+    // Drivers, hardware first
+
+    int DriverCount() const;
+    /// Null beyond the count.
+    const QXRasterizerDriverDescription* DriverInfo(int index) const;
+    /// Null beyond the count; a rasterizer may also lack a driver that it counts.
+    QXRasterizerDriver* GetDriver(int index) const;
+    /// The driver to take where hardware is not wanted.
+    int GetDefaultDriverIndex() const;
+
+    int AllocateObjectIndex(std::uint32_t kind) override;
+    void FreeObjectIndex(int index, std::uint32_t kind) override;
+
+    // Settings
+
+    /// The storage of the named variables. Results are written here; settings go through the variable
+    /// manager.
+    QXRenderSettings& GetSettings() { return settings; }
+    /// Writes the variable "QX2_3D/" and the name.
+    void SetRenderOption(const char* name, int value);
+    void GetTextureVideoFormat(JxImageDesc& out) const;
+    /// Tells no watcher. Answers the format that was found.
+    JxPixelFormat SetTextureVideoFormat(const JxImageDesc& image);
+
+    // Render contexts
+
+    /// Opens a view in a window. Without a rectangle it takes the whole window, with -1 the usual depth of a
+    /// buffer. Null when it can't be opened.
+    QXRenderContext* MakeRenderContext(SystemWindow* window, int driver, const JxIntRect* rectangle = nullptr,
+                                       bool fullScreen = false, int colorBits = -1, int depthBits = -1,
+                                       int stencilBits = -1, int refreshRate = 0);
+    /// -1 for null and for a render context of another manager.
+    QXResult DestroyRenderContext(QXRenderContext* renderContext);
+    /// Leaves the render context to the caller.
+    void DetachRenderContext(const QXRenderContext* renderContext);
+    void DestroyRenderContexts() override;
+    int RenderContextCount() const override;
+    QXRenderContext* RenderContextAt(int index) const override;
+    /// The first one whose window is at that place of the screen; null when none is.
+    QXRenderContext* RenderContextAtPoint(int x, int y) const;
+    void RenderAllContexts();
+
+    /// The bit that stands for a new render context; 0 when all are taken.
+    std::uint32_t AllocateContextBit();
+    void ReleaseContextBit(std::uint32_t bit);
+
+    /// To be called before the rasterizer context ends: objects forget that they have a copy there.
+    void DetachRasterizerContext(const QXRasterizerContext* rasterizerContext);
+    void DetachCompanionTexture(QXTexture* texture) override;
+    /// All textures leave the video memory, unless the settings keep them there.
+    void ReleaseVideoMemory();
+
+    // What render contexts share
+
+    int EffectCount() const override;
+    const QXMaterialEffectInfo* EffectInfo(int effect) const override;
+    int AddEffect(const QXMaterialEffectInfo& info) override;
+
+    RQX2dEntity* Get2dRoot(bool background) const override;
+    QXMaterial* GetDefaultMaterial(QXDefaultMaterial which) const;
+
+private:
+    struct StartedRasterizer
+    {
+        QXRasterizer* rasterizer = nullptr;
+        void (*close)(QXRasterizer* rasterizer) = nullptr;
+    };
+    struct DriverEntry
+    {
+        QXRasterizer* rasterizer = nullptr;
+        QXRasterizerDriver* driver = nullptr;
+    };
+
+    void StartRasterizers();
+    bool StartRasterizer(const QXRasterizerInfo& info);
+    void ListDrivers();
+    void CloseRasterizers();
+    static void ForwardRasterizerEvent(QXRasterizerContext* rasterizerContext, int event, void* manager);
+
+    void RegisterSettings();
+    void UnregisterSettings();
+
+    void MakeDefaultMaterials();
+    void Make2dRoots();
+    void AddBuiltInEffects();
+    void RegisterEffectTypes();
+
+    /// Calls `call(renderContext)` for each render context that still exists.
+    template <class Call>
+    void ForEachRenderContext(Call call) const;
+
+    JxArray<StartedRasterizer> rasterizers;
+    JxArray<DriverEntry> drivers;
+
+    QXRenderSettings settings;
+    JxArray<std::unique_ptr<QXVariableManager::Watcher>> watchers;
+
+    QXObjectIdArray renderContexts; ///< in the order of their creation
+    std::uint32_t freeContextBits = ~0u;
+
+    std::array<QXObjectId, static_cast<std::size_t>(QXDefaultMaterial::Count)> defaultMaterials{};
+    std::array<QXObjectId, 2> roots2d{}; ///< foreground, background
+    JxArray<std::unique_ptr<QXMaterialEffectInfo>>
+        effects; ///< each stays where it is, since others keep its address
+};
