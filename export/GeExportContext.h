@@ -22,6 +22,7 @@ class RQXCurve;
 class RQXCurvePoint;
 class RQXLight;
 class RQXPatchMesh;
+enum class QXFogMode : std::uint32_t;
 struct GeMaterialDesc;
 struct GeTextureLayers;
 
@@ -41,7 +42,7 @@ struct GeEnvironment
     JxColor backgroundColor{128.0f, 128.0f, 128.0f, 1.0f}; ///< shown as white: colours end at 1
     QXTexture* backgroundTexture = nullptr;
     JxColor fogColor{0.0f, 0.0f, 0.0f, 1.0f};
-    int fogMode = 0; ///< QXFogMode
+    QXFogMode fogMode{}; ///< none
     float fogDensity = 1.0f;
     float fogStart = 1.0f;
     float fogEnd = 100.0f;
@@ -132,8 +133,8 @@ public:
     /// The kept description of the mesh that was made for the key, or of the mesh at that address.
     GeMeshDesc* FindMeshDesc(GeSourceKey key) const { return Find(meshDescs, key); }
 
-    /// Destroys an object made here, under that key, and forgets it. Null does nothing.
-    void DeleteObject(QXObject* object, GeSourceKey key);
+    /// Destroys an object made here and forgets it. Null does nothing.
+    void DeleteObject(QXObject* object);
 
     /// Adds what is to be saved: the animation alone or every object, and the level that holds them. Drops
     /// animations without keys first. False for a null list.
@@ -177,6 +178,22 @@ private:
         return value ? *value : nullptr;
     }
 
+    template <class T>
+    T* Make(QXClassId classId, const char* name);
+    /// The object, unless null, is going to be saved and can be found.
+    template <class T>
+    T* List(KeyMap<T>& map, GeSourceKey key, T* object);
+    QXParameter* CreateParameter(const QXGuid& type, const void* value, int size);
+
+    void DeleteObjects(const JxArray<QXObject*>& objects);
+    /// Drops objects that are going to be destroyed from all lists and maps.
+    void Forget(const JxArray<QXObject*>& objects);
+
+    void DropEmptyAnimations();
+    void ApplyLevelSettings(QXObjectIdList& list);
+    /// For what the engine can't do yet.
+    int ReportUnavailable(const char* what) const;
+
     QXEngineContext* engineContext;
     GeLog* log = nullptr;
     GeEnvironment environment;
@@ -196,6 +213,7 @@ private:
     JxHashMap<JxString, QXTexture*> texturesByPath;
     JxArray<std::unique_ptr<GeMeshDesc>> keptMeshDescs;
     JxArray<std::unique_ptr<GeTextureLayers>> textureLayers;
+    KeyMap<GeTextureLayers> layersByBase; ///< by the base's address
 
     JxArray<QXObject*> saveList; ///< in the order of creation
     JxArray<QXObjectAnimation*> objectAnimationList;

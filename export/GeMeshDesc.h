@@ -9,6 +9,7 @@
 #include <array>
 
 class QXMaterial;
+class QXMesh;
 
 /// One index for each corner of a triangle.
 using GeCorners = std::array<int, 3>;
@@ -99,6 +100,9 @@ public:
     /// Brings the built vertices up to date after points and normals got the values of another moment. False
     /// when nothing is built.
     bool RefreshVertices();
+
+    /// Gives a new mesh what was built: nothing when nothing was.
+    void FillMesh(QXMesh& mesh) const;
 
     /// White without colours.
     JxColor VertexColor(const GeVertex& vertex) const;

@@ -1,0 +1,262 @@
+#include "export/GeExportContext.h"
+
+#include "Sources/QXAttributeManager.h"
+#include "Sources/QXClassRegistry.h"
+#include "Sources/QXEngineContext.h"
+#include "Sources/QXParameterManager.h"
+#include "animation/QXAnimation.h"
+#include "animation/QXObjectAnimation.h"
+#include "behavior/QXGroup.h"
+#include "behavior/QXLevel.h"
+#include "behavior/QXParameter.h"
+#include "behavior/QXParameterTypes.h"
+#include "entities/Entity3d.h"
+#include "export/GeLog.h"
+#include "export/GeMeshDesc.h"
+#include "export/GeTextureLayers.h"
+#include "geometry/material/QXMaterial.h"
+#include "geometry/material/QXTexture.h"
+#include "geometry/mesh/QXMesh.h"
+#include "render/rasterizer/QXRenderStates.h"
+
+#include <algorithm>
+
+GeExportContext::GeExportContext(QXEngineContext* engineContext, bool withLevel)
+    : engineContext(engineContext)
+{
+    if (!withLevel)
+        return;
+    auto* level = static_cast<QXLevel*>(engineContext->CreateObject(QXClassIds::Level, "Level"));
+    level->CreateLevelScene();
+    engineContext->SetCurrentLevel(level);
+}
+
+GeExportContext::~GeExportContext() = default;
+
+template <class T>
+T* GeExportContext::Make(QXClassId classId, const char* name)
+{
+    QXObject* object = engineContext->CreateObject(classId, name);
+    if (!object && log)
+        log->Printf("Can't make %s: %s\n", QXGetClassRecord(classId).name.CStr(), name ? name : "");
+    return static_cast<T*>(object);
+}
+
+template <class T>
+T* GeExportContext::List(KeyMap<T>& map, GeSourceKey key, T* object)
+{
+    if (!object)
+        return nullptr;
+    saveList.PushBack(object);
+    if (key != 0)
+        map.Insert(key, object);
+    return object;
+}
+
+RQX3dEntity* GeExportContext::CreateEntity(const char* name, GeSourceKey key)
+{
+    auto* entity = Make<RQX3dEntity>(QXClassIds::Entity3d, name);
+    if (entity)
+        entity->SetEntityFlags(QX3dEntityFlags::ReleasedAsTarget);
+    return List(entities, key, entity);
+}
+
+RQX3dEntity* GeExportContext::Create3dObject(const char* name, GeSourceKey key)
+{
+    return List(entities, key, Make<RQX3dEntity>(QXClassIds::Object3d, name));
+}
+
+RQX3dEntity* GeExportContext::CreatePlace(const char* name, GeSourceKey key)
+{
+    return List(entities, key, Make<RQX3dEntity>(QXClassIds::Place, name));
+}
+
+RQX3dEntity* GeExportContext::CreateBodyPart(const char* name, GeSourceKey key)
+{
+    RQX3dEntity* part = List(entities, key, Make<RQX3dEntity>(QXClassIds::BodyPart, name));
+    if (part)
+        bodyParts.PushBack(part);
+    return part;
+}
+
+QXGroup* GeExportContext::CreateGroup(const char* name, GeSourceKey key)
+{
+    return List(groups, key, Make<QXGroup>(QXClassIds::Group, name));
+}
+
+QXMesh* GeExportContext::CreateMesh(const GeMeshDesc* description, const char* name, GeSourceKey key,
+                                    bool keepDescription)
+{
+    auto* mesh = Make<QXMesh>(QXClassIds::Mesh, name);
+    if (mesh && description) {
+        description->FillMesh(*mesh);
+        if (keepDescription) {
+            keptMeshDescs.PushBack(std::make_unique<GeMeshDesc>(*description));
+            meshDescs.Insert(GeKeyOf(mesh), keptMeshDescs.Back().get());
+            if (key != 0)
+                meshDescs.Insert(key, keptMeshDescs.Back().get());
+        }
+    }
+    return List(meshes, key, mesh);
+}
+
+// Animations
+
+QXObjectAnimation* GeExportContext::CreateObjectAnimation(RQX3dEntity* entity, const char* name,
+                                                          GeSourceKey key)
+{
+    auto* animation = Make<QXObjectAnimation>(QXClassIds::ObjectAnimation, name);
+    if (animation)
+        animation->SetEntity(entity);
+    AddObjectAnimation(animation, key);
+    return animation;
+}
+
+void GeExportContext::AddObjectAnimation(QXObjectAnimation* animation, GeSourceKey key)
+{
+    if (!List(objectAnimationMap, key, animation))
+        return;
+    objectAnimationList.PushBack(animation);
+    if (currentAnimation)
+        currentAnimation->AttachObjectAnimation(animation);
+}
+
+QXAnimation* GeExportContext::CreateAnimation(const char* name)
+{
+    currentAnimation = Make<QXAnimation>(QXClassIds::KeyedAnimation, name);
+    if (!currentAnimation)
+        return nullptr;
+    for (QXObjectAnimation* animation : objectAnimationList)
+        currentAnimation->AttachObjectAnimation(animation);
+    saveList.PushBack(currentAnimation);
+    return currentAnimation;
+}
+
+// Materials
+
+GeTextureLayers* GeExportContext::AddTextureLayers(const GeTextureLayers& layers)
+{
+    textureLayers.PushBack(std::make_unique<GeTextureLayers>(layers));
+    layersByBase.Insert(GeKeyOf(layers.base), textureLayers.Back().get());
+    return textureLayers.Back().get();
+}
+
+int GeTextureLayers::AddStage(QXMaterial* material, bool active, bool lit)
+{
+    if (!material)
+        return -1;
+    stages.PushBack(
+        {material, active, lit, QXBlendFactor::SourceAlpha, QXBlendFactor::InverseSourceAlpha, -1});
+    return stages.Count() - 1;
+}
+
+// Parameters and attributes
+
+QXParameter* GeExportContext::CreateParameter(const QXGuid& type, const void* value, int size)
+{
+    auto* parameter = static_cast<QXParameter*>(engineContext->CreateObject(QXClassIds::Parameter));
+    parameter->ChangeTypeByGuid(type);
+    parameter->StoreValue(value, size);
+    return parameter;
+}
+
+QXParameter* GeExportContext::CreateObjectParameter(const QXObject* object, QXClassId classId)
+{
+    const QXObjectId id = object ? object->GetId() : 0;
+    return CreateParameter(QXGetClassParameterGuid(object ? object->ClassId() : classId), &id, sizeof id);
+}
+
+QXParameter* GeExportContext::CreateFloatParameter(float value)
+{
+    return CreateParameter(QXParameterTypes::Float, &value, sizeof value);
+}
+
+QXParameter* GeExportContext::CreateStringParameter(const char* text)
+{
+    const JxStringRef value(text);
+    return CreateParameter(QXParameterTypes::String, value.CStr(), value.Length() + 1);
+}
+
+bool GeExportContext::SetObjectAttribute(QXBeObject* object, const char* attributeName, const char* valueText,
+                                         const char* parameterTypeName, const char* categoryName)
+{
+    QXAttributeManager* attributes = engineContext->GetAttributeManager();
+    int type = attributes->GetAttributeTypeByName(attributeName);
+    if (type < 0) {
+        const QXParameterManager* parameters = engineContext->GetParameterManager();
+        const int parameterType = parameters->FindTypeByName(parameterTypeName);
+        if (parameterType < 0)
+            return false;
+        type = attributes->RegisterAttributeType(attributeName, parameters->GetTypeGuid(parameterType),
+                                                 QXClassIds::Entity3d, QXAttributeFlags::SavedWhenUnused);
+        attributes->SetAttributeCategory(type, categoryName);
+    }
+    // The object may have the attribute already, which isn't a failure.
+    object->SetAttribute(type);
+    auto* parameter = static_cast<QXParameter*>(object->GetAttributeParameter(type));
+    if (!parameter)
+        return false;
+    parameter->ParseValueText(valueText);
+    return true;
+}
+
+// Deletion
+
+void GeExportContext::DeleteObject(QXObject* object)
+{
+    JxArray<QXObject*> objects;
+    if (object)
+        objects.PushBack(object);
+    DeleteObjects(objects);
+}
+
+void GeExportContext::DeleteObjects(const JxArray<QXObject*>& objects)
+{
+    Forget(objects);
+    JxArray<QXObjectId> ids;
+    for (const QXObject* object : objects)
+        ids.PushBack(object->GetId());
+    engineContext->DestroyObjects(ids.begin(), ids.Count());
+}
+
+void GeExportContext::Forget(const JxArray<QXObject*>& objects)
+{
+    JxBitSet ids;
+    for (const QXObject* object : objects) {
+        ids.SetBit(object->GetId());
+        meshDescs.Remove(GeKeyOf(object));
+        layersByBase.Remove(GeKeyOf(object));
+    }
+    const auto isGone = [&](const QXObject* object) { return object && ids.TestBit(object->GetId()); };
+    const auto cleanList = [&](auto& list) {
+        list.Resize(static_cast<int>(std::remove_if(list.begin(), list.end(), isGone) - list.begin()));
+    };
+    const auto cleanMap = [&](auto& map) {
+        for (auto* entry = map.begin(); entry != map.end();) {
+            // The last entry takes the place of a removed one.
+            if (isGone(entry->value))
+                map.Remove(entry->key);
+            else
+                ++entry;
+        }
+    };
+    const auto cleanPointer = [&](auto*& object) {
+        if (isGone(object))
+            object = nullptr;
+    };
+    cleanList(saveList);
+    cleanList(objectAnimationList);
+    cleanList(bodyParts);
+    cleanMap(entities);
+    cleanMap(lights);
+    cleanMap(cameras);
+    cleanMap(meshes);
+    cleanMap(materials);
+    cleanMap(textures);
+    cleanMap(groups);
+    cleanMap(objectAnimationMap);
+    cleanMap(texturesByPath);
+    cleanPointer(currentAnimation);
+    cleanPointer(environment.backgroundTexture);
+    cleanPointer(environment.startingCamera);
+}

@@ -1,0 +1,254 @@
+#include "export/GeMeshDesc.h"
+
+#include <algorithm>
+#include <bit>
+#include <cassert>
+
+void GeMeshDesc::AddUV(const JxVec4& values, int channel)
+{
+    assert(channel >= 0 && channel < MaxChannels);
+    uvs[channel].PushBack(values);
+}
+
+void GeMeshDesc::AddFace(int a, int b, int c, QXMaterial* material)
+{
+    faces.PushBack({{a, b, c}, material});
+}
+
+void GeMeshDesc::AddNormalFace(int a, int b, int c)
+{
+    normalFaces.PushBack({a, b, c});
+}
+
+void GeMeshDesc::AddColorFace(int a, int b, int c)
+{
+    colorFaces.PushBack({a, b, c});
+}
+
+void GeMeshDesc::AddChannelFace(int a, int b, int c, int channel)
+{
+    assert(channel >= 0 && channel < MaxChannels);
+    uvFaces[channel].PushBack({a, b, c});
+}
+
+void GeMeshDesc::AddMaterialChannel(QXMaterial* material)
+{
+    channelMaterials.PushBack(material);
+    channelDimensions.PushBack(0);
+}
+
+bool GeMeshDesc::AddExtendedChannel(int dimension)
+{
+    if (dimension < QXChannelDataType::Float1 || dimension > QXChannelDataType::Float4)
+        return false;
+    channelMaterials.PushBack(nullptr);
+    channelDimensions.PushBack(dimension);
+    return true;
+}
+
+void GeMeshDesc::AddBlendShapeName(const char* name)
+{
+    blendShapeNames.PushBack(name);
+}
+
+void GeMeshDesc::AddBlendShape(const GeBlendShape& shape)
+{
+    blendShapes.PushBack(shape);
+}
+
+void GeMeshDesc::AddBlendShapeWeight(float weight)
+{
+    blendShapeWeights.PushBack(weight);
+}
+
+float GeMeshDesc::BlendShapeWeight(int index) const
+{
+    const float* weight = blendShapeWeights.GetAt(index);
+    return weight ? *weight : 0.0f;
+}
+
+JxColor GeMeshDesc::VertexColor(const GeVertex& vertex) const
+{
+    return vertex.colorIndex != GeVertex::None ? colors[vertex.colorIndex] : JxColor{1.0f, 1.0f, 1.0f, 1.0f};
+}
+
+JxVec4 GeMeshDesc::VertexUV(const GeVertex& vertex, int channel) const
+{
+    return channel < activeChannels ? uvs[channel][vertex.uvIndex[channel]] : JxVec4{};
+}
+
+static bool AreBelow(const GeCorners& indexes, int count)
+{
+    return std::all_of(indexes.begin(), indexes.end(), [=](int i) { return i >= 0 && i < count; });
+}
+
+namespace {
+/// Finds built vertices by their values.
+class VertexTable
+{
+public:
+    VertexTable(GeMeshDesc& mesh) : mesh(mesh)
+    {
+        buckets.Resize(static_cast<int>(std::bit_ceil(static_cast<std::uint32_t>(mesh.faces.Count()))));
+        std::fill(buckets.begin(), buckets.end(), GeVertex::None);
+    }
+
+    /// Index of the vertex that equals this one, which is added when there is none.
+    int FindOrAdd(const GeVertex& vertex)
+    {
+        int& first = buckets[static_cast<int>(Hash(vertex) & (buckets.Count() - 1u))];
+        for (int i = first; i != GeVertex::None; i = next[i]) {
+            if (AreEqual(mesh.vertices[i], vertex))
+                return i;
+        }
+        next.PushBack(first);
+        first = mesh.vertices.Count();
+        mesh.vertices.PushBack(vertex);
+        return first;
+    }
+
+private:
+    std::uint32_t Hash(const GeVertex& vertex) const
+    {
+        std::uint32_t hash = static_cast<std::uint32_t>(vertex.pointIndex);
+        const auto mix = [&](float value) {
+            // 0 and -0 are equal, so they need the same bits.
+            hash = (hash ^ std::bit_cast<std::uint32_t>(value + 0.0f)) * 0x9E3779B1;
+            hash ^= hash >> 15;
+        };
+        for (const float value : {vertex.normal.x, vertex.normal.y, vertex.normal.z})
+            mix(value);
+        const JxColor color = mesh.VertexColor(vertex);
+        for (const float value : {color.r, color.g, color.b, color.a})
+            mix(value);
+        for (int channel = 0; channel < mesh.activeChannels; ++channel) {
+            const JxVec4 uv = mesh.VertexUV(vertex, channel);
+            mix(uv.x);
+            mix(uv.y);
+        }
+        return hash;
+    }
+
+    bool AreEqual(const GeVertex& a, const GeVertex& b) const
+    {
+        if (a.pointIndex != b.pointIndex || a.normal != b.normal ||
+            mesh.VertexColor(a) != mesh.VertexColor(b))
+            return false;
+        for (int channel = 0; channel < mesh.activeChannels; ++channel) {
+            const JxVec4 first = mesh.VertexUV(a, channel);
+            const JxVec4 second = mesh.VertexUV(b, channel);
+            if (first.x != second.x || first.y != second.y)
+                return false;
+        }
+        return true;
+    }
+
+    GeMeshDesc& mesh;
+    JxArray<int> buckets; ///< the first vertex of each, a power of two of them
+    JxArray<int> next;    ///< vertex in the same bucket
+};
+} // namespace
+
+/// What a target does to the vertices. `movedBy` names the target that moved each vertex last.
+static QXBlendShapeTarget BuildTarget(const GeBlendShape& shape, const JxArray<GeFace>& faces, int target,
+                                      JxArray<int>& movedBy)
+{
+    QXBlendShapeTarget built;
+    built.weightIndex = shape.weightIndex;
+    built.peakWeight = shape.peakWeight;
+    built.slopeBelow = shape.slopeBelow;
+    built.slopeAbove = shape.slopeAbove;
+    for (const GeBlendShapeDelta& delta : shape.deltas) {
+        const GeFace* face = faces.GetAt(delta.face);
+        for (int corner = 0; face && corner < 3; ++corner) {
+            const int vertex = face->corners[corner];
+            const bool moves = delta.positions[corner] != JxZeroVec3 || delta.normals[corner] != JxZeroVec3;
+            // Corners that share a vertex move alike, so the first one tells.
+            if (!moves || movedBy[vertex] == target)
+                continue;
+            movedBy[vertex] = target;
+            built.deltas.PushBack({vertex, delta.positions[corner], delta.normals[corner]});
+        }
+    }
+    return built;
+}
+
+bool GeMeshDesc::BuildVertices(bool expand)
+{
+    vertices.Clear();
+    builtFaces.Clear();
+    builtBlendShapes.Clear();
+    activeChannels = 0;
+    const auto namesPoints = [&](const GeFace& face) { return AreBelow(face.corners, points.Count()); };
+    if (faces.IsEmpty() || points.IsEmpty() || !std::all_of(faces.begin(), faces.end(), namesPoints))
+        return false;
+
+    // Values are named by corner where a list does so for all faces, and by point otherwise.
+    const auto prepare = [&](JxArray<GeCorners>& corners, int valueCount) {
+        const auto namesValues = [=](const GeCorners& indexes) { return AreBelow(indexes, valueCount); };
+        if (!expand || corners.Count() != faces.Count() ||
+            !std::all_of(corners.begin(), corners.end(), namesValues))
+            corners.Clear();
+        return !corners.IsEmpty() || valueCount >= points.Count();
+    };
+    while (activeChannels < MaxChannels && !uvs[activeChannels].IsEmpty())
+        ++activeChannels;
+    for (int channel = 0; channel < activeChannels; ++channel) {
+        if (!prepare(uvFaces[channel], uvs[channel].Count()))
+            activeChannels = 0;
+    }
+    const bool hasColors = prepare(colorFaces, colors.Count());
+    const bool hasNormals = prepare(normalFaces, normals.Count());
+
+    const auto makeVertex = [&](int point, int face, int corner) {
+        const auto indexIn = [=](const JxArray<GeCorners>& corners) {
+            return corners.IsEmpty() ? point : corners[face][corner];
+        };
+        GeVertex vertex;
+        vertex.pointIndex = point;
+        vertex.position = points[point];
+        if (hasNormals) {
+            vertex.normalIndex = indexIn(normalFaces);
+            vertex.normal = normals[vertex.normalIndex];
+        }
+        if (hasColors)
+            vertex.colorIndex = indexIn(colorFaces);
+        for (int channel = 0; channel < activeChannels; ++channel)
+            vertex.uvIndex[channel] = indexIn(uvFaces[channel]);
+        return vertex;
+    };
+
+    builtFaces = faces;
+    vertices.Reserve(points.Count());
+    if (!expand) {
+        for (int point = 0; point < points.Count(); ++point)
+            vertices.PushBack(makeVertex(point, 0, 0));
+        return true;
+    }
+    VertexTable table(*this);
+    for (int face = 0; face < faces.Count(); ++face) {
+        for (int corner = 0; corner < 3; ++corner)
+            builtFaces[face].corners[corner] =
+                table.FindOrAdd(makeVertex(faces[face].corners[corner], face, corner));
+    }
+
+    JxArray<int> movedBy;
+    movedBy.Resize(vertices.Count());
+    std::fill(movedBy.begin(), movedBy.end(), GeVertex::None);
+    for (const GeBlendShape& shape : blendShapes)
+        builtBlendShapes.PushBack(BuildTarget(shape, builtFaces, builtBlendShapes.Count(), movedBy));
+    return true;
+}
+
+bool GeMeshDesc::RefreshVertices()
+{
+    if (points.IsEmpty() || vertices.IsEmpty())
+        return false;
+    const bool refreshNormals = !unlit && HasVertexNormals();
+    for (GeVertex& vertex : vertices) {
+        vertex.position = points[vertex.pointIndex];
+        if (refreshNormals)
+            vertex.normal = normals[vertex.normalIndex];
+    }
+    return true;
+}

@@ -1,0 +1,125 @@
+// What an export asks for and the engine can't do yet. Each operation says so in the log and changes nothing;
+// it moves to a file of its own once it is built.
+
+#include "export/GeExportContext.h"
+#include "export/GeLog.h"
+
+int GeExportContext::ReportUnavailable(const char* what) const
+{
+    if (log)
+        log->Printf("%s: not available yet, nothing was done\n", what);
+    return -1;
+}
+
+RQXPatchMesh* GeExportContext::CreatePatchMesh(const char*, GeSourceKey)
+{
+    ReportUnavailable("Patch meshes");
+    return nullptr;
+}
+
+RQXCurve* GeExportContext::CreateCurve(const char*, GeSourceKey)
+{
+    ReportUnavailable("Curves");
+    return nullptr;
+}
+
+RQXCurvePoint* GeExportContext::CreateCurvePoint(RQXCurve*, const char*, GeSourceKey)
+{
+    ReportUnavailable("Curve points");
+    return nullptr;
+}
+
+RQXLight* GeExportContext::CreateLight(bool, int, const char*, GeSourceKey, bool)
+{
+    ReportUnavailable("Lights");
+    return nullptr;
+}
+
+RQXCamera* GeExportContext::CreateCamera(bool, const char*, GeSourceKey, bool)
+{
+    ReportUnavailable("Cameras");
+    return nullptr;
+}
+
+RQXCharacter* GeExportContext::CreateCharacter(const char*)
+{
+    ReportUnavailable("Characters");
+    return nullptr;
+}
+
+void GeExportContext::SetCurrentCharacter(RQXCharacter*)
+{
+    ReportUnavailable("Characters");
+}
+
+QXMaterial* GeExportContext::CreateMaterial(const GeMaterialDesc*, const char*, GeSourceKey)
+{
+    ReportUnavailable("Materials");
+    return nullptr;
+}
+
+QXTexture* GeExportContext::GetOrCreateTexture(const char*, const char*, GeSourceKey)
+{
+    ReportUnavailable("Textures");
+    return nullptr;
+}
+
+int GeExportContext::RescaleScene(float)
+{
+    return ReportUnavailable("RescaleScene");
+}
+
+int GeExportContext::ResizeTexturesToPowerOfTwo(int, bool)
+{
+    return ReportUnavailable("ResizeTexturesToPowerOfTwo");
+}
+
+int GeExportContext::ShareIdenticalTextures()
+{
+    return ReportUnavailable("ShareIdenticalTextures");
+}
+
+int GeExportContext::ShareIdenticalMaterials()
+{
+    return ReportUnavailable("ShareIdenticalMaterials");
+}
+
+int GeExportContext::ShareIdenticalMeshes()
+{
+    return ReportUnavailable("ShareIdenticalMeshes");
+}
+
+int GeExportContext::ShareIdenticalAnimations()
+{
+    return ReportUnavailable("ShareIdenticalAnimations");
+}
+
+int GeExportContext::FindNamedLODGlobal(const char*, int)
+{
+    return ReportUnavailable("FindNamedLODGlobal");
+}
+
+int GeExportContext::ReadChannelSettings(const char*)
+{
+    return ReportUnavailable("ReadChannelSettings");
+}
+
+int GeExportContext::RemoveSingleKeyControllers(QXAnimation*)
+{
+    return ReportUnavailable("RemoveSingleKeyControllers");
+}
+
+int GeExportContext::ReduceKeys(QXAnimation*, float)
+{
+    return ReportUnavailable("ReduceKeys");
+}
+
+int GeExportContext::ReduceBlendShapeKeys(QXAnimation*, float)
+{
+    return ReportUnavailable("ReduceBlendShapeKeys");
+}
+
+int GeExportContext::SplitMeshesByMultilayerMaterial()
+{
+    return ReportUnavailable("SplitMeshesByMultilayerMaterial");
+}
