@@ -4,6 +4,7 @@
 #include "entities/Entity3d.h"
 #include "geometry/material/RQXMaterial.h"
 #include "geometry/material/RQXTexture.h"
+#include "geometry/mesh/RQXMesh.h"
 #include "mathlib/JxLogger.h"
 
 namespace {
@@ -55,6 +56,8 @@ constexpr QXClassDefinition RenderClasses[] = {
      .parent = Ids::BeObject,
      .typeName = "Mesh",
      .parameterGuid = {0x24535345, 0x65D15229},
+     .create = Create<RQXMesh>,
+     .release = Release<RQXMesh>,
      .flags = Media,
      .toldOf = {Ids::Material},
      .optionCounts = {1, 1, 0, 1},

@@ -60,21 +60,25 @@ int QXIntersectRayMesh(QXMesh& mesh, const JxRay& ray, std::uint32_t flags, QXRa
 /// Whether the material's texture is opaque enough at a point to be picked there.
 bool QXTestMaterialTexelAlpha(const QXMaterial& material, float u, float v);
 
-/// The inner loops of the functions above.
+/// The loops of the functions above that go over all vertices or faces.
 struct GeometryKernelTable
 {
     decltype(&QXBuildFaceNormals) buildFaceNormals;
-    decltype(&QXBuildVertexNormals) buildVertexNormals;
     decltype(&QXNormalizeVertexNormals) normalizeVertexNormals;
 
-    /// Tells for each vertex on which side of two planes it lies: bit 1 or 2, and bit 4 or 8. A plane is its
-    /// normal and its distance from the origin along it. Answers the bits that all vertices have.
+    /// Tells on which side of two planes each vertex lies: bit 1 or 2 for the first plane, 4 or 8 for the
+    /// second. A plane is its normal and its distance from the origin along it. Answers the bits that all
+    /// vertices have.
     std::uint32_t (*classifyVertices)(const QXMeshVertex* vertices, int count, const JxVec4& plane1,
                                       const JxVec4& plane2, std::uint8_t* sides);
 };
 
 extern const GeometryKernelTable PlainGeometryKernels;
+/// Four vertices or faces at a time.
 extern const GeometryKernelTable SseGeometryKernels;
 
-/// Chooses the fastest loops that the processor can run. Until then the plain ones serve.
+/// The loops in use: the plain ones until others are selected.
+const GeometryKernelTable& QXGetGeometryKernels();
+/// Selects the fastest loops that the processor can run.
 void QXSelectGeometryKernels();
+void QXSelectGeometryKernels(const GeometryKernelTable& table);

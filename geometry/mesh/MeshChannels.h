@@ -39,12 +39,17 @@ public:
 
     bool HasFlags(std::uint32_t bits) const { return (flags & bits) == bits; }
     void ChangeFlags(std::uint32_t set, std::uint32_t clear) { flags = (flags & ~clear) | set; }
+    void SwitchFlag(std::uint32_t bit, bool on) { ChangeFlags(on ? bit : 0, bit); }
 
     /// Floats in the data of one vertex, from 1 to 4.
     int ElementFloats() const { return dataType == QXChannelDataType::UV ? 2 : dataType; }
     /// The data of one vertex; null when the channel has none.
     float* ElementAt(int vertex);
     const float* ElementAt(int vertex) const;
+
+    /// The same for data that start with texture coordinates.
+    JxVec2* UVAt(int vertex) { return reinterpret_cast<JxVec2*>(ElementAt(vertex)); }
+    const JxVec2* UVAt(int vertex) const { return reinterpret_cast<const JxVec2*>(ElementAt(vertex)); }
 
     /// Make the data and colours that the flags ask for, or free what they don't. New data are 0 and new
     /// colours white.
@@ -60,6 +65,7 @@ public:
     /// Draws these triangles of mesh vertices. Unless forced, they are all faces of the mesh, and no lists
     /// are made while 16 bits can count its vertices. Triangles that name missing vertices are left out.
     void BuildIndexLists(const std::uint32_t* triangles, int indexCount, int meshVertexCount, bool force);
+    void SetOwnTriangles(const std::uint32_t* triangles, int indexCount, int meshVertexCount);
     /// Appends the mesh vertices of all triangles that the channel has of its own.
     void CollectVertexIndices(JxArray<std::uint32_t>& out) const;
 
@@ -68,7 +74,9 @@ public:
     JxArray<float> data;
     JxArray<std::uint32_t> colors;
     QXMaterial* material = nullptr;
-    JxArray<int> materials; ///< with QXChannelFlags::ListedGroups: indexes as in QXMesh::GetMaterial
+    /// With QXChannelFlags::ListedGroups, those whose faces are drawn, as in QXMesh::GetMaterial. Empty for
+    /// all: copies and files don't have the list.
+    JxArray<int> materials;
     int technique = -1;
     QXShaderData* shaderData = nullptr; ///< borrowed
     std::uint32_t sourceBlend = QXBlendFactor::Zero;

@@ -9,6 +9,9 @@
 
 #include <memory>
 
+class VertexNumbering;
+struct VertexBlockLayout;
+
 /// The mesh of the render engine.
 ///
 /// Faces with the same material form a group. Group 0 always exists and has no material; GetMaterial(i) is
@@ -184,8 +187,11 @@ public:
     const JxString& GetBlendShapeName(int index) const override;
     int FindBlendShape(const char* name) const override;
 
-    /// Changes bits that need no other work, as skins do.
+    // For bits that need no other work.
+
+    bool HasMeshFlag(std::uint32_t bit) const { return (meshFlags & bit) != 0; }
     void ChangeMeshFlags(std::uint32_t set, std::uint32_t clear) { meshFlags = (meshFlags & ~clear) | set; }
+    void SwitchMeshFlag(std::uint32_t bit, bool on) { ChangeMeshFlags(on ? bit : 0, bit); }
 
     /// How the mesh is drawn is worked out anew at the next draw.
     void Touch();
@@ -213,6 +219,10 @@ protected:
     /// Whether vertices and faces are made from patches; they are then neither saved nor loaded.
     virtual bool IsMadeOfPatches() const { return false; }
 
+    template <class Call>
+    void ForEachMaterial(Call call);
+    QXMeshDrawCallbacks& NeedCallbacks();
+
     /// Vertex buffers get their data again at the next draw.
     void RefillBuffers() { bufferAge = 0; }
     void ComputeBounds();
@@ -221,19 +231,26 @@ protected:
     /// indexes calls it first, since the setters take any index. Does nothing while there are no vertices.
     void CheckIndices();
 
+    const JxVec2* FindUV(int index, int channel) const;
+    int CountDeformPoints() const;
+
     // Groups
 
     /// The index of the material's group; -1 when there is none.
     int FindGroup(const QXMaterial* material) const;
     int FindOrAddGroup(QXMaterial* material);
-    int AddMaterialGroup(QXMaterial* material);
     /// Leaves only group 0, without faces.
     void ResetGroups();
     void EnsureGroups();
-    /// Takes the new index of each group, for faces and channels. A table entry may name an existing group
-    /// twice.
-    void RenumberGroups(const JxArray<int>& newIndexes);
+    void MoveFaces(int fromGroup, int toGroup);
+    /// Its faces lose their material.
+    void RemoveGroup(int group);
     void RemoveEmptyGroups();
+    /// Takes the new index of each group, for faces and channels; 0 for a group that is gone.
+    void RenumberGroups(const JxArray<int>& newIndexes);
+    void ListFacesByGroup();
+    void BuildPrimitives(QXMaterialGroup& group, VertexNumbering& numbering);
+    void OptimizePrimitives();
 
     // Channels
 
@@ -241,14 +258,20 @@ protected:
     const QXMeshChannel* ChannelAt(int index) const { return channels.GetAt(index); }
     /// Always a new one.
     int AppendChannel(QXMaterial* material, int dataType);
-    void RemoveAllChannels();
     template <class Condition>
     void RemoveChannelsIf(Condition condition);
+    void RemoveAllChannels();
+    /// Those whose material is going to be deleted.
+    void RemoveDyingChannels();
+    /// Makes a channel without triangles of its own fit the present faces and materials.
     void UpdateChannelTriangles(QXMeshChannel& channel);
 
     // Tangents and blend shapes
 
     void BuildTangentFrames();
+    void BuildCornerTangents();
+    void WeldTangents();
+    void BuildSummedTangents();
     /// How far the shapes reach; the bounds take it in.
     void ComputeBlendShapeExtents();
     void FreeBlendShapeTangents();
@@ -256,27 +279,39 @@ protected:
     // Saved state
 
     std::uint32_t ComputeVertexBlockFlags();
-    void SaveSections(QXChunk& chunk, std::uint32_t saveFlags);
+    bool CanRebuildNormals();
+    void SaveGroups(QXChunk& chunk) const;
     void SaveFaces(QXChunk& chunk) const;
     void SaveLines(QXChunk& chunk) const;
     void SaveVertices(QXChunk& chunk);
-    void SaveChannels(QXChunk& chunk, std::uint32_t saveFlags) const;
+    void SaveChannels(QXChunk& chunk) const;
+    void SaveChannelData(QXChunk& chunk) const;
     void SaveWeights(QXChunk& chunk) const;
+    void SaveProgressiveData(QXChunk& chunk) const;
     void SavePrimitives(QXChunk& chunk) const;
     void SaveBlendShapes(QXChunk& chunk) const;
 
     QXMaterial* FetchMaterial(QXChunk& chunk) const;
     void LoadGeometry(QXChunk& chunk);
-    bool LoadVertexSection(QXChunk& chunk, std::uint32_t& blockFlags);
+    /// Answers the new index of each saved group.
+    JxArray<int> LoadGroups(QXChunk& chunk);
     void LoadFaces(QXChunk& chunk, const JxArray<int>& groupTable);
     void LoadLines(QXChunk& chunk);
-    bool LoadPrimitives(QXChunk& chunk);
+    /// Both answer the block's VertexBlockFlags.
+    std::uint32_t LoadVertexSection(QXChunk& chunk);
+    std::uint32_t LoadVertexBlock(QXChunk& chunk, const VertexBlockLayout& layout);
+    void RestoreNormals(std::uint32_t blockFlags);
+    void LoadPrimitives(QXChunk& chunk);
+    bool IsSound(const QX65KPrimitive& primitive) const;
     void LoadChannels(QXChunk& chunk);
     void LoadWeights(QXChunk& chunk);
     void LoadBlendShapes(QXChunk& chunk);
     void LoadFaceWords(QXChunk& chunk);
     void LoadProgressiveData(QXChunk& chunk);
     void LoadLegacyGeometry(QXChunk& chunk);
+    std::uint32_t LoadLegacyVertices(QXChunk& chunk);
+    void LoadLegacyFaces(QXChunk& chunk);
+    void LoadLegacyLines(QXChunk& chunk);
 
     std::uint32_t meshFlags = QXMeshFlags::Visible;
     JxVec3 boxCenter;
