@@ -26,7 +26,8 @@ static std::uint32_t ClassifyVertices(const QXMeshVertex* vertices, int count, c
     std::uint32_t shared = 0xF;
     for (int i = 0; i < count; ++i) {
         const JxVec3& point = vertices[i].position;
-        sides[i] = static_cast<std::uint8_t>((isBelow(plane1, point) ? 1 : 2) | (isBelow(plane2, point) ? 4 : 8));
+        sides[i] =
+            static_cast<std::uint8_t>((isBelow(plane1, point) ? 1 : 2) | (isBelow(plane2, point) ? 4 : 8));
         shared &= sides[i];
     }
     return shared;

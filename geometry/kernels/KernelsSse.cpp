@@ -121,7 +121,8 @@ std::uint32_t ClassifyVertices(const QXMeshVertex* vertices, int count, const Jx
         const int below1 = _mm_movemask_ps(_mm_cmpgt_ps(distance1, Dot(normal1, points)));
         const int below2 = _mm_movemask_ps(_mm_cmpgt_ps(distance2, Dot(normal2, points)));
         for (int k = 0; k < 4; ++k) {
-            sides[i + k] = static_cast<std::uint8_t>(((below1 >> k & 1) ? 1 : 2) | ((below2 >> k & 1) ? 4 : 8));
+            sides[i + k] =
+                static_cast<std::uint8_t>(((below1 >> k & 1) ? 1 : 2) | ((below2 >> k & 1) ? 4 : 8));
             shared &= sides[i + k];
         }
     }

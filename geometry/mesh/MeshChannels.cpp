@@ -92,7 +92,8 @@ void QXMeshChannel::BuildIndexLists(const std::uint32_t* triangles, int indexCou
     VertexNumbering numbering(meshVertexCount);
     QXChannelIndexList* list = &indexList;
     list->indices.Reserve(std::min(indexCount, MaxSharedIndices + 1));
-    for (const std::uint32_t* triangle = triangles; triangle != triangles + indexCount / 3 * 3; triangle += 3) {
+    for (const std::uint32_t* triangle = triangles; triangle != triangles + indexCount / 3 * 3;
+         triangle += 3) {
         if (std::max({triangle[0], triangle[1], triangle[2]}) >= static_cast<std::uint32_t>(meshVertexCount))
             continue;
         if (list->vertexTable.Count() > MaxListVertices || list->indices.Count() > MaxSharedIndices) {
@@ -299,7 +300,8 @@ void RQXMesh::SetChannelFlags(int index, std::uint32_t flags)
     channel->FitColors(vertices.Count());
     Touch();
     // A channel that can't draw from the buffers of the materials gets their faces as its own.
-    if (channel->HasFlags(Flags::ListedGroups) && !channel->CanDrawGroups() && !channel->materials.IsEmpty()) {
+    if (channel->HasFlags(Flags::ListedGroups) && !channel->CanDrawGroups() &&
+        !channel->materials.IsEmpty()) {
         const JxArray<int> materials = channel->materials;
         RQXMesh::SetChannelGroups(index, materials.begin(), materials.Count());
     }

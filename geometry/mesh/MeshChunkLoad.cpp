@@ -362,7 +362,8 @@ void RQXMesh::LoadPrimitives(QXChunk& chunk)
             FetchArray(chunk, group->stripLengths);
         }
         bool isSound = AllBelow(group->faceList, faces.Count());
-        group->ForEachPrimitive([&](const QX65KPrimitive& primitive) { isSound = isSound && IsSound(primitive); });
+        group->ForEachPrimitive(
+            [&](const QX65KPrimitive& primitive) { isSound = isSound && IsSound(primitive); });
         if (!isSound)
             return chunk.MarkDamaged();
     }

@@ -253,7 +253,9 @@ void RQXMesh::SaveChannels(QXChunk& chunk) const
 
 void RQXMesh::SaveChannelData(QXChunk& chunk) const
 {
-    const auto hasFloats = [](const QXMeshChannel& channel) { return channel.dataType != QXChannelDataType::UV; };
+    const auto hasFloats = [](const QXMeshChannel& channel) {
+        return channel.dataType != QXChannelDataType::UV;
+    };
     const auto count = std::count_if(channels.begin(), channels.end(), hasFloats);
     if (count == 0)
         return;

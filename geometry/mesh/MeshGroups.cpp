@@ -209,7 +209,8 @@ void RQXMesh::BuildPrimitives(QXMaterialGroup& group, VertexNumbering& numbering
         numbering.Restart();
     };
     for (int face : group.faceList) {
-        if (mayNeedMore && (vertexList.Count() > MaxPrimitiveVertices || indices.Count() > 3 * MaxPrimitiveFaces)) {
+        if (mayNeedMore &&
+            (vertexList.Count() > MaxPrimitiveVertices || indices.Count() > 3 * MaxPrimitiveFaces)) {
             finish();
             primitive = &group.AddSubPrimitive();
         }

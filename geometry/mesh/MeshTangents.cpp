@@ -15,8 +15,7 @@ struct PositionKey
     {
         // Adding 0 makes the two zeros one.
         const auto bits = [](float value) { return std::bit_cast<std::uint32_t>(value + 0.0f); };
-        const std::uint32_t hash =
-            (bits(position.x) * 31 + bits(position.y)) * 31 + bits(position.z);
+        const std::uint32_t hash = (bits(position.x) * 31 + bits(position.y)) * 31 + bits(position.z);
         return hash ^ hash >> 15;
     }
     static bool Equal(const JxVec3& a, const JxVec3& b) { return a == b; }

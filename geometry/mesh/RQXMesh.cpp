@@ -38,7 +38,9 @@ void RQXMesh::SetVisibility(std::uint32_t mode)
 
 int RQXMesh::MemorySize() const
 {
-    const auto bytes = [](const auto& array) { return array.Capacity() * static_cast<int>(sizeof(*array.begin())); };
+    const auto bytes = [](const auto& array) {
+        return array.Capacity() * static_cast<int>(sizeof(*array.begin()));
+    };
     int size = QXMesh::MemorySize() + static_cast<int>(sizeof(RQXMesh) - sizeof(QXMesh)) + bytes(vertices) +
                bytes(faces) + bytes(faceIndices) + bytes(lines) + bytes(colors) + bytes(blendRecords) +
                bytes(channels) + bytes(groups) + weights.Count() * static_cast<int>(sizeof(float));
@@ -108,9 +110,8 @@ QXResult RQXMesh::RemapReferences(QXDependencyContext& walk)
     if (result != QXResults::Ok)
         return result;
     if ((walk.GetClassOptions(QXClassIds::Mesh) & WithMaterials) != 0)
-        ForEachMaterial([&](QXMaterial*& material) {
-            material = static_cast<QXMaterial*>(walk.GetCopy(material));
-        });
+        ForEachMaterial(
+            [&](QXMaterial*& material) { material = static_cast<QXMaterial*>(walk.GetCopy(material)); });
     return QXResults::Ok;
 }
 
@@ -146,8 +147,8 @@ QXResult RQXMesh::CopyFrom(const QXObject& from, QXDependencyContext& walk)
     if (result != QXResults::Ok)
         return result;
     const auto& source = static_cast<const RQXMesh&>(from);
-    meshFlags = source.meshFlags & ~(Flags::UVsChanged | Flags::NormalsChanged | Flags::ColorsChanged |
-                                     Flags::PositionsChanged);
+    meshFlags = source.meshFlags &
+                ~(Flags::UVsChanged | Flags::NormalsChanged | Flags::ColorsChanged | Flags::PositionsChanged);
     SetVertexCount(source.vertices.Count());
     vertices = source.vertices;
     colors = source.colors;

@@ -34,7 +34,9 @@ std::span<const std::uint32_t> QXVertexSplitMap::GetSplitVertices(int oldVertex)
 void QXVertexSplitMap::RemapTriangle(std::uint32_t& a, std::uint32_t& b, std::uint32_t& c) const
 {
     std::array<std::uint32_t*, 3> triangle{&a, &b, &c};
-    const auto byVertex = [](const std::uint32_t* left, const std::uint32_t* right) { return *left < *right; };
+    const auto byVertex = [](const std::uint32_t* left, const std::uint32_t* right) {
+        return *left < *right;
+    };
     std::stable_sort(triangle.begin(), triangle.end(), byVertex);
 
     for (std::uint32_t corner : GetSplitVertices(static_cast<int>(*triangle[0]))) {

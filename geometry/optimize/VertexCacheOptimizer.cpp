@@ -133,9 +133,8 @@ int VertexCacheOptimizer::FindBestCandidate()
     for (const Candidate& candidate : candidates) {
         const bool lacksOne = candidate.cachedCorners == 2;
         int score = 3 - candidate.cachedCorners;
-        forEachMissing(candidate.triangle, [&](int vertex) {
-            score -= (lacksOne ? completedByOne : completedByTwo)[vertex];
-        });
+        forEachMissing(candidate.triangle,
+                       [&](int vertex) { score -= (lacksOne ? completedByOne : completedByTwo)[vertex]; });
         if (lacksOne && candidate.oldestCorner >= leftAfterOne)
             ++score; // it doesn't complete itself
         if (score < bestScore) {
