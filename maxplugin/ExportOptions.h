@@ -2,6 +2,17 @@
 
 #include "mathlib/JxString.h"
 
+#include <variant>
+
+/// What an export makes of the scene.
+enum class ExportMode
+{
+    Objects = 1,
+    Character = 2,
+    AnimationOnly = 3,
+    Level = 4,
+};
+
 /// What the user decides about an export. The options dialog, the script command and the configuration file
 /// set all of it; numbers that come from a file or a script may lie outside of the limits named here.
 struct ExportOptions
@@ -11,6 +22,11 @@ struct ExportOptions
     bool exportAsCharacter = false;
     bool exportAnimationOnly = false;
     bool exportAsLevel = false;
+
+    void SetMode(ExportMode mode);
+    /// Object files hold anything but levels, all others hold levels alone. True when the mode had to change
+    /// for that.
+    bool FitModeToFile(JxStringRef fileName);
 
     // Names.
     JxString characterName = "Character";
@@ -71,4 +87,13 @@ struct ExportOptions
     int reportLevel = 0; ///< the highest ReportLevel of the messages that are kept
     bool ReportToFile = false;
     JxString ReportFilename = "Report.txt";
+
+    friend bool operator==(const ExportOptions&, const ExportOptions&) = default;
 };
+
+/// An option of any type, for tables that tie options to values from elsewhere.
+using OptionMember = std::variant<bool ExportOptions::*, int ExportOptions::*, float ExportOptions::*,
+                                  JxString ExportOptions::*>;
+
+/// The last four characters of a longer name, as in ".zko"; empty for all others.
+JxString SceneFileExtension(JxStringRef fileName);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Sources/QXTypes.h"
+#include "export/GeExportContext.h"
 #include "mathlib/JxArray.h"
 #include "mathlib/JxHashMap.h"
 #include "mathlib/JxMat4.h"
@@ -15,20 +15,12 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <string>
 #include <utility>
 
 class Dialog;
-class GeExportContext;
 class GeFileLog;
-class GeMaterialDesc;
-class GeMeshDesc;
-class QXMaterial;
-class QXMesh;
 class QXMorphController;
-class QXObjectAnimation;
-class QXTexture;
-class RQX3dEntity;
-class RQXCamera;
 
 /// How much detail a message of the report brings. The option reportLevel tells how much is kept.
 struct ReportLevel
@@ -47,7 +39,7 @@ struct ReportLevel
 struct ResolvedMaterial
 {
     Material* material = nullptr;
-    std::uintptr_t key = 0;
+    GeSourceKey key = 0;
 };
 
 /// The part of a shell material that the viewports show; null when there is none.
@@ -96,10 +88,12 @@ public:
     static JxString GetConfigFileName();
     /// False, and the options stay as they are, when there is no file.
     bool LoadOptions();
+    /// The file always holds the options of the last export.
     void SaveOptions() const;
-    /// Only a file ".zko" can't hold a level, and the others hold nothing else.
-    void FitModeToFileName();
+    /// Brings the options into the dialog's controls.
     void InitOptionsDialog(Dialog& dialog);
+    /// Takes them back from there.
+    void ReadOptionsDialog(Dialog& dialog);
 
     // The report.
 
@@ -108,7 +102,7 @@ public:
     [[gnu::format(printf, 3, 4)]] void Report(int level, const char* format, ...);
     /// Blanks for the start of a line, which show how deep in groups a node stands.
     JxString Indentation() const;
-    const char* ReportText() const { return reportLength > 0 ? reportBuffer.begin() : ""; }
+    const std::string& ReportText() const { return reportBuffer; }
 
     // The walk through the scene.
 
@@ -213,18 +207,20 @@ public:
     JxHashMap<JxString, Material*> textureNameMap; ///< image file to the first material that shows it
 
 private:
-    class MeshDescriber;
-
-    ResolvedMaterial ResolveStandardMaterial(StandardMaterial& material, int channel) const;
-    void BeginExport(const char* targetFile, Interface* host, bool selectedOnly);
-    void CountNodesAndMaterials(const Node& node);
-    void ComputeUnitScale();
-    void ConvertSceneObjects();
+    // The steps of an export, in their order.
+    void BeginExport();
+    void ConvertScene();
+    void FinishScene();
     void AddNamedSelections(QXObjectIdList& list);
     void AlignAnimation();
     void RunPostPasses();
-    void SaveScene(const QXObjectIdList& list);
+    void SaveScene(QXObjectIdList& list);
 
-    JxArray<char> reportBuffer; ///< ends with a zero byte once it holds a message
-    int reportLength = 0;
+    void ComputeUnitScale();
+    void CountNodesAndMaterials(const Node& node);
+
+    class MeshDescriber;
+    ResolvedMaterial ResolveStandardMaterial(StandardMaterial& material, int channel) const;
+
+    std::string reportBuffer; ///< of all exports made with this object
 };

@@ -1,0 +1,26 @@
+#include "maxplugin/Max2Zko.h"
+
+#include "export/GeLog.h"
+
+#include <algorithm>
+#include <cstdarg>
+
+void Max2Zko::Report(int level, const char* format, ...)
+{
+    if (level > std::max<int>(options.reportLevel, ReportLevel::Always))
+        return;
+    JxString message;
+    std::va_list arguments;
+    va_start(arguments, format);
+    message.PrintFormattedList(format, arguments);
+    va_end(arguments);
+
+    reportBuffer += message.CStr();
+    if (exportLog)
+        exportLog->Printf("%s", message.CStr());
+}
+
+JxString Max2Zko::Indentation() const
+{
+    return JxString(std::string(static_cast<std::size_t>(std::max(indentDepth, 0)), ' ').c_str());
+}
