@@ -145,7 +145,7 @@ void Max2Zko::ConvertScene()
     // The materials that stand for channels without one are of no more use.
     if (options.forceAllUVs)
         for (GeSourceKey channel = 1; channel <= GeMeshDesc::MaxChannels; channel++)
-            exportContext->DeleteObject(exportContext->FindMaterial(channel), channel);
+            exportContext->DeleteObject(exportContext->FindMaterial(channel));
     if (progressShown)
         hostInterface->ProgressEnd();
     progressShown = false;
@@ -165,7 +165,8 @@ void Max2Zko::FinishScene()
         animation->ResizeLength((animationEnd - animationStart) * frameFactor);
     if (options.exportAsCharacter) {
         Report(ReportLevel::Steps, "\r\nCreating character : %s\r\n", options.characterName.CStr());
-        exportContext->CreateCharacter(options.characterName.CStr());
+        if (!exportContext->CreateCharacter(options.characterName.CStr()))
+            Report(ReportLevel::Always, "Not created: character %s\r\n", options.characterName.CStr());
     }
     exportContext->SetSplitByMultilayer(options.splitMesh);
 }
@@ -228,29 +229,39 @@ void Max2Zko::AlignAnimation()
 void Max2Zko::RunPostPasses()
 {
     Report(ReportLevel::Steps, "\n---------- Post Process ------------\n");
+    const auto check = [this](const char* pass, int changes) {
+        if (changes < 0)
+            Report(ReportLevel::Always, "Not done: %s\r\n", pass);
+    };
     GeExportContext& scene = *exportContext;
     if (unitScale != 1.0f)
-        scene.RescaleScene(unitScale);
+        check("rescaling of the scene", scene.RescaleScene(unitScale));
     if (options.usePower2)
-        scene.ResizeTexturesToPowerOfTwo(options.resizeMethod, options.force1x1Ratio);
+        check("resizing of textures",
+              scene.ResizeTexturesToPowerOfTwo(options.resizeMethod, options.force1x1Ratio));
     if (options.DASITexture)
-        scene.ShareIdenticalTextures();
+        check("sharing of identical textures", scene.ShareIdenticalTextures());
     if (options.DASIMaterial)
-        scene.ShareIdenticalMaterials();
+        check("sharing of identical materials", scene.ShareIdenticalMaterials());
     if (options.DASIMesh)
-        scene.ShareIdenticalMeshes();
+        check("sharing of identical meshes", scene.ShareIdenticalMeshes());
     if (options.DASIAnimation)
-        scene.ShareIdenticalAnimations();
+        check("sharing of identical animations", scene.ShareIdenticalAnimations());
     if (options.LOD)
-        scene.FindNamedLODGlobal("LOD", 1);
+        check("levels of detail", scene.FindNamedLODGlobal("LOD", 1));
     if (options.ReadChannels)
-        scene.ReadChannelSettings(options.ReadChannelsFilename.CStr());
+        check("channel settings", scene.ReadChannelSettings(options.ReadChannelsFilename.CStr()));
+
+    QXAnimation* animation = scene.GetCurrentAnimation();
+    if (!animation)
+        return; // nothing in the scene is animated
     if (options.ignore1KeyAnimation)
-        scene.RemoveSingleKeyControllers(scene.GetCurrentAnimation());
+        check("removal of animations with one key", scene.RemoveSingleKeyControllers(animation));
     if (options.reduceRedondantKeys)
-        scene.ReduceKeys(scene.GetCurrentAnimation(), options.reduceKeysThreshold);
+        check("reduction of keys", scene.ReduceKeys(animation, options.reduceKeysThreshold));
     if (options.reduceRedondantBlendShapesKeys)
-        scene.ReduceBlendShapeKeys(scene.GetCurrentAnimation(), options.reduceBlendShapesKeysThreshold);
+        check("reduction of blend-shape keys",
+              scene.ReduceBlendShapeKeys(animation, options.reduceBlendShapesKeysThreshold));
 }
 
 void Max2Zko::SaveScene(QXObjectIdList& list)
