@@ -57,10 +57,21 @@ public:
     const JxVec3& QueryRootOffset() const { return rootOffset; }
 
 private:
-    void ListHasChanged();
     RQXObjectAnimation* AnimationAt(int index) const;
+    template <class Action>
+    void ForEachAnimation(Action action) const
+    {
+        for (int i = 0; i < CountObjectAnimations(); ++i)
+            action(*AnimationAt(i));
+    }
 
-    QXObjectPtrList objectAnimations; ///< in the order in which they are applied
+    void ListHasChanged();
+    void LoadObjectAnimations(QXChunk& chunk);
+    void LoadObjectStates(QXChunk& chunk);
+    int CountAnimationsToApply() const;
+    void AddAnimationsUpTo(int count);
+
+    QXObjectPtrList objectAnimations; ///< never null, in the order in which they are applied
     bool merged = false;              ///< made by MakeMergedAnimation
     float mergeFactor = 0.5f;
     RQXObjectAnimation* rootAnimation = nullptr;

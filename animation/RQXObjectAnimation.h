@@ -12,6 +12,9 @@ class RQXKeyedAnimation;
 class RQXObjectAnimation : public QXObjectAnimation
 {
 public:
+    /// The part of the length over which SampleVelocity measures.
+    static constexpr float VelocityStep = 0.02f;
+
     explicit RQXObjectAnimation(QXEngineContext* context, const char* name = nullptr);
     ~RQXObjectAnimation() override;
 
@@ -104,6 +107,48 @@ public:
     std::optional<JxVec3> TakeLoadedRootOffset();
 
 private:
+    /// Gives the controllers up; the first of the others that use them saves them from now on.
+    void LeaveControllers();
+    void UseControllers(std::shared_ptr<QXAnimControllerSet> set);
+    void UseNewControllers();
+    /// For changes that are not meant for those who share the controllers: new and empty ones in that case.
+    QXAnimControllerSet& TakeOwnControllers();
+
+    /// Leaves out a source that is, or blends, this animation.
+    void SetSources(RQXObjectAnimation* a, RQXObjectAnimation* b);
+    bool BlendsAnimation(const RQXObjectAnimation* animation) const;
+    bool EitherSource(bool (QXObjectAnimation::*has)() const) const;
+    bool HasController(std::uint32_t channel) const { return controllers->GetController(channel) != nullptr; }
+
+    bool IsOff(std::uint32_t flag) const { return (flagWord & flag) != 0; }
+    bool SampleChannel(std::uint32_t channel, float time, void* value) const;
+    bool SampleMergedPosition(float time, JxVec3& position);
+    bool SampleMergedScale(float time, JxVec3& scale);
+    bool SampleMergedRotation(float time, JxQuat& rotation);
+    bool SampleMergedScaleAxis(float time, JxQuat& scaleAxis);
+    bool SampleMergedMorph(float time, int count, void* positions, int stride, JxPackedNormal* normals);
+    void SampleMergedNamedFloats(float time, JxArray<QXNamedFloatSample>& samples, bool withEnds);
+    float StepOf(float time) const;
+    bool IsRoot() const;
+
+    bool MayMoveEntity(const QXAnimation* animation) const;
+    void MoveEntity(const QXTransformState& pose, std::uint32_t channels);
+    void MoveVertices(float time);
+
+    void SaveControllers(QXChunk& chunk) const;
+    void SaveNamedControllers(QXChunk& chunk) const;
+    void EmptyControllers();
+    void LoadShared(QXChunk& chunk);
+    void LoadWhole(QXChunk& chunk);
+    void LoadOldWhole(QXChunk& chunk);
+    void LoadOldest(QXChunk& chunk);
+    void LoadNamedControllers(QXChunk& chunk);
+    void LoadRootOffset(QXChunk& chunk);
+    void LoadFlagsAndEntity(QXChunk& chunk);
+    void LoadMerging(QXChunk& chunk);
+    void LoadSources(QXChunk& chunk);
+    RQXObjectAnimation* FetchAnimation(QXChunk& chunk) const;
+
     std::shared_ptr<QXAnimControllerSet> controllers; ///< never null
     std::uint32_t flagWord = 0;                       ///< QXObjectAnimationFlags
     RQX3dEntity* entity = nullptr;
@@ -115,6 +160,9 @@ private:
     RQXKeyedAnimation* keyedAnimation = nullptr;
     JxVec3 loadedRootOffset; ///< attached as application data until the keyed animation takes it
 };
+
+/// The whole frames of a length, at least 1.
+int RQXCountFrames(float length);
 
 /// How the entity of the animation has turned since the animation's start.
 JxQuat RQXRotationFromStart(QXObjectAnimation& animation, float time);

@@ -1,6 +1,8 @@
 #include "entities/RenderClasses.h"
 
 #include "Sources/QXClassDefinition.h"
+#include "animation/RQXKeyedAnimation.h"
+#include "animation/RQXObjectAnimation.h"
 #include "entities/Entity3d.h"
 #include "geometry/material/RQXMaterial.h"
 #include "geometry/material/RQXTexture.h"
@@ -74,18 +76,24 @@ constexpr QXClassDefinition RenderClasses[] = {
      .parent = Ids::SceneObject,
      .typeName = "Animation",
      .parameterGuid = {0x5BFA474D, 0x19E60236},
+     .create = Create<RQXAnimation>,
+     .release = Release<RQXAnimation>,
      .toldOf = {Ids::Entity3d}},
     {.name = "RQXKeyedAnimation",
      .id = Ids::KeyedAnimation,
      .parent = Ids::Animation,
      .typeName = "Keyed Animation",
      .parameterGuid = {0x5BFA474D, 0x19E60236},
+     .create = Create<RQXKeyedAnimation>,
+     .release = Release<RQXKeyedAnimation>,
      .toldOf = {Ids::ObjectAnimation}},
     {.name = "RQXObjectAnimation",
      .id = Ids::ObjectAnimation,
      .parent = Ids::SceneObject,
      .typeName = "Object Animation",
      .parameterGuid = {0x43476550, 0x11E52C0E},
+     .create = Create<RQXObjectAnimation>,
+     .release = Release<RQXObjectAnimation>,
      .flags = QXClassFlags::NeverReuse,
      .toldOf = {Ids::Entity3d, Ids::ObjectAnimation, Ids::KeyedAnimation}},
     {.name = "RQXLayer",
