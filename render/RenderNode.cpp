@@ -106,10 +106,11 @@ void RenderNode::LowerSubtreePriority()
 
 void RenderNode::SetRenderMask(std::uint32_t mask)
 {
-    if (mask == ownMask)
-        return;
+    const std::uint32_t lost = ownMask & ~mask;
     ownMask = mask;
-    RecomputeMasks();
+    AddToMasks(mask);
+    if (lost != 0)
+        RecomputeMasks();
 }
 
 void RenderNode::AddToMasks(std::uint32_t mask)
@@ -120,11 +121,12 @@ void RenderNode::AddToMasks(std::uint32_t mask)
     }
 }
 
+// For a node that may have lost bits.
 void RenderNode::RecomputeMasks()
 {
     for (RenderNode* node = this; node != nullptr; node = node->parent) {
         std::uint32_t mask = node->ownMask;
-        // No child has a bit that the node lacks, so once the old mask is reached nothing can change.
+        // No child has a bit that the node lacks, so at the old mask the answer is known.
         for (int i = node->children.Count() - 1; i >= 0 && mask != node->combinedMask; --i) {
             if (const RenderNode* child = node->children[i])
                 mask |= child->combinedMask;
