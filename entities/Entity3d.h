@@ -289,7 +289,8 @@ public:
     RenderNode& GetNode() { return node; }
     const RenderNode& GetNode() const { return node; }
     const JxArray<float>& GetShapeWeights() const { return shapeWeights; }
-    /// As the last RecomputeBox left it.
+    /// As the last RecomputeBox left them.
+    const JxBox& GetOwnLocalBox() const { return localBox; }
     const JxBox& GetOwnWorldBox() const { return worldBox; }
 
 protected:

@@ -5,8 +5,8 @@
 
 #include <cstdint>
 
-class QXRenderContext;
 class RQX3dEntity;
+class SceneDrawing;
 
 /// The place of a 3D entity in the scene graph. The nodes follow the hierarchy of the entities, below one
 /// root that the render manager holds. They tell each render context what it has to look at, and in which
@@ -82,6 +82,7 @@ public:
     void InvalidateBox(bool withAncestors = true);
 
 private:
+    friend class RenderNodeWalk;
     friend class RenderRootNode;
 
     void CloseGaps();
@@ -112,12 +113,21 @@ private:
 class RenderRootNode : public RenderNode
 {
 public:
+    /// Draws all entities that the render context shows and that are in its view, except for those that need
+    /// blending: they are listed. The low byte of the draw flags asks for screen extents.
+    void TraverseAndCull(SceneDrawing& drawing, std::uint32_t drawFlags);
+    /// Draws the entities listed by the walk of the same frame, the farthest first. A shader batch that is
+    /// still open afterwards is the caller's to end.
+    void DrawTransparentList(SceneDrawing& drawing, std::uint32_t drawFlags);
+
     /// Forgets all nodes but those of entities that survive a clear-all.
     void ResetRoot();
     /// Forgets transparent nodes whose entity is marked for deletion.
     void DropDeletedTransparent();
 
 private:
+    friend class RenderNodeWalk;
+
     struct TransparentEntry
     {
         RenderNode* node = nullptr;
@@ -125,5 +135,8 @@ private:
         float farthest = 0.0f;
     };
 
-    JxArray<TransparentEntry> transparent;
+    void AddTransparent(RenderNode& node);
+    void SortTransparent(SceneDrawing& drawing);
+
+    JxArray<TransparentEntry> transparent; ///< in the order of the last sort
 };

@@ -40,8 +40,8 @@ struct SlowGraph
     {
         const std::uint32_t flags = nodes.at(node).entity->GetRenderFlags();
         return CombinedMask(node) != 0 &&
-               ((flags & RenderFlags::Shown) != 0 || ((flags & RenderFlags::HiddenWithChildren) == 0 &&
-                                                      nodes.at(node).renderingCount != 0));
+               ((flags & RenderFlags::Shown) != 0 ||
+                ((flags & RenderFlags::HiddenWithChildren) == 0 && nodes.at(node).renderingCount != 0));
     }
     void Refresh(int node)
     {

@@ -79,6 +79,7 @@ public:
 
     QXRasterizerContext* GetRasterizerContext() const override { return rasterizerContext; }
     bool IsTexturingOn() const override { return texturing; }
+    std::uint32_t GetContextBit() const override { return contextBit; }
     std::uint32_t GetRenderOptions() const override { return 0; }
     void SetRenderOptions(std::uint32_t) override {}
 
@@ -111,4 +112,5 @@ public:
 
     QXRasterizerContext* const rasterizerContext;
     bool texturing = true;
+    std::uint32_t contextBit = 1;
 };

@@ -1,0 +1,101 @@
+#include "render/SceneDrawing.h"
+#include "render/rasterizer/QXRasterizerContext.h"
+#include "tests/support/RenderEngineTest.h"
+
+#include <string>
+
+namespace {
+/// Notes its letter when it is drawn. Everything is in view that isn't said to be outside.
+class LetterEntity final : public RQX3dEntity
+{
+public:
+    LetterEntity(char letter, std::string& drawn) : RQX3dEntity(nullptr), letter(letter), drawn(drawn)
+    {
+        GetNode().SetRenderMask(1);
+    }
+
+    bool WantsDrawing() const override { return true; }
+    bool NeedsBlending() const override { return blended; }
+    bool TestFrustum(QXRenderContext*, std::uint32_t) override { return !outside; }
+    bool TestFrustumHierarchy(QXRenderContext*) override { return !outside; }
+    bool Draw(QXRenderContext*, std::uint32_t) override
+    {
+        drawn += letter;
+        return true;
+    }
+
+    const char letter;
+    std::string& drawn;
+    bool blended = false;
+    bool outside = false;
+};
+
+class SceneDrawingTest : public RenderEngineTest, public SceneDrawing
+{
+protected:
+    SceneDrawingTest() : view(*manager) { renderContext = &view; }
+
+    void DrawEntity(RQX3dEntity& entity, std::uint32_t drawFlags) override { entity.Draw(&view, drawFlags); }
+    JxRect GetPortal(const RQX3dEntity&) const override { return {}; }
+    void NarrowView(const JxRect&) override {}
+    void RestoreView() override {}
+
+    std::string DrawFrame()
+    {
+        drawn.clear();
+        ++frame;
+        root.TraverseAndCull(*this, 0);
+        drawn += '|';
+        root.DrawTransparentList(*this, 0);
+        return drawn;
+    }
+
+    FakeRenderContext view;
+    RenderRootNode root;
+    std::string drawn;
+};
+
+TEST_F(SceneDrawingTest, DrawsHigherPrioritiesFirstAndSkipsWhatIsOutside)
+{
+    LetterEntity a('a', drawn), b('b', drawn), c('c', drawn), d('d', drawn), e('e', drawn);
+    for (LetterEntity* entity : {&a, &b, &c})
+        root.AddChild(entity->GetNode());
+    a.SetDrawOrder(5);
+    c.SetDrawOrder(5);
+    EXPECT_EQ(DrawFrame(), "acb|");
+
+    // A child's priority takes its parent along.
+    d.AttachToParent(&b);
+    e.AttachToParent(&b);
+    e.SetDrawOrder(6);
+    EXPECT_EQ(DrawFrame(), "acbed|");
+    e.SetDrawOrder(0);
+    c.outside = true;
+    d.SetVisibility(0);
+    EXPECT_EQ(DrawFrame(), "abe|");
+    b.outside = true;
+    EXPECT_EQ(DrawFrame(), "a|");
+}
+
+TEST_F(SceneDrawingTest, BlendedEntitiesComeLastAndFarthestFirst)
+{
+    LetterEntity far('f', drawn), near('n', drawn), opaque('o', drawn), first('1', drawn);
+    const JxBox box{{1.0f, 1.0f, 1.0f}, {-1.0f, -1.0f, -1.0f}};
+    float z = 10.0f;
+    for (LetterEntity* entity : {&near, &far, &opaque, &first}) {
+        root.AddChild(entity->GetNode());
+        entity->ForceBox(&box, true);
+        entity->SetLocation({0.0f, 0.0f, z += 10.0f});
+        entity->blended = entity != &opaque;
+    }
+    view.rasterizerContext->SetTransform(QXTransformKind::Projection,
+                                         JxMat4::MakeProjection(1.0f, 1.0f, 1.0f, 100.0f));
+    first.SetLocation({0.0f, 0.0f, 5.0f});
+    first.SetDrawOrder(1);
+    EXPECT_EQ(DrawFrame(), "o|1fn");
+    near.SetLocation({0.0f, 0.0f, 60.0f});
+    EXPECT_EQ(DrawFrame(), "o|1nf");
+    far.blended = false;
+    EXPECT_EQ(DrawFrame(), "fo|1n");
+}
+} // namespace
