@@ -5,6 +5,7 @@
 class QXMaterial;
 class QXTexture;
 class RQXRenderObject;
+enum class QXFogMode : std::uint32_t;
 enum class QXPrimitiveType : std::uint32_t;
 struct JxImageDesc;
 struct JxIntRect;
@@ -78,8 +79,7 @@ public:
 
     /// Left, top, right and bottom of the surface, in its window or on the screen.
     virtual void GetWindowRectangle(JxRect& out, bool onScreen) const = 0;
-    /// A QXFogMode.
-    virtual std::uint32_t GetFogMode() const = 0;
+    virtual QXFogMode GetFogMode() const = 0;
     /// What to draw with in place of the material, which may be null; false when that is the material itself.
     virtual bool ResolveMaterialOverride(QXMaterial* material, QXResolvedMaterial& out) const = 0;
     /// Without indexes the vertices are drawn in their order. Vertices without normals are not lit.

@@ -4,6 +4,7 @@
 #include "animation/RQXKeyedAnimation.h"
 #include "animation/RQXObjectAnimation.h"
 #include "entities/Entity3d.h"
+#include "entities/sprites/Entity2d.h"
 #include "geometry/material/RQXMaterial.h"
 #include "geometry/material/RQXTexture.h"
 #include "geometry/mesh/RQXMesh.h"
@@ -117,6 +118,8 @@ constexpr QXClassDefinition RenderClasses[] = {
      .parent = Ids::RenderObject,
      .typeName = "2D Entity",
      .parameterGuid = {0x181671E3, 0x1BDC1503},
+     .create = Create<RQX2dEntity>,
+     .release = Release<RQX2dEntity>,
      .toldOf = {Ids::Material},
      .dependencyDefaults = {3, 0, 0, 3},
      .optionCounts = {2, 2, 0, 2},

@@ -13,7 +13,6 @@
 
 class QXMaterial;
 class QXRasterizer;
-struct QXRasterizerInfo;
 struct SystemWindow;
 
 /// Materials that the render engine draws with by itself.
@@ -93,6 +92,15 @@ public:
     void DestroyRenderContexts() override;
     int RenderContextCount() const override;
     QXRenderContext* RenderContextAt(int index) const override;
+    /// Calls `call(renderContext)` for each render context that still exists.
+    template <class Call>
+    void ForEachRenderContext(Call call) const
+    {
+        for (int i = 0; i < renderContexts.Count(); ++i) {
+            if (QXRenderContext* renderContext = RenderContextAt(i))
+                call(*renderContext);
+        }
+    }
     /// The first one whose window is at that place of the screen; null when none is.
     QXRenderContext* RenderContextAtPoint(int x, int y) const;
     void RenderAllContexts();
@@ -129,8 +137,6 @@ private:
     };
 
     void StartRasterizers();
-    bool StartRasterizer(const QXRasterizerInfo& info);
-    void ListDrivers();
     void CloseRasterizers();
     static void ForwardRasterizerEvent(QXRasterizerContext* rasterizerContext, int event, void* manager);
 
@@ -142,15 +148,11 @@ private:
     void AddBuiltInEffects();
     void RegisterEffectTypes();
 
-    /// Calls `call(renderContext)` for each render context that still exists.
-    template <class Call>
-    void ForEachRenderContext(Call call) const;
-
     JxArray<StartedRasterizer> rasterizers;
     JxArray<DriverEntry> drivers;
 
     QXRenderSettings settings;
-    JxArray<std::unique_ptr<QXVariableManager::Watcher>> watchers;
+    std::array<std::unique_ptr<QXVariableManager::Watcher>, 4> watchers;
 
     QXObjectIdArray renderContexts; ///< in the order of their creation
     std::uint32_t freeContextBits = ~0u;

@@ -3,10 +3,10 @@
 #include "entities/RenderObject.h"
 #include "mathlib/JxRect.h"
 
-#include <memory>
 #include <optional>
 
 class QXMaterial;
+struct QXResolvedMaterial;
 
 /// Bits of a 2D entity's flag word.
 struct QX2dEntityFlags
@@ -93,8 +93,8 @@ public:
 
     virtual void SetPickEnabled(bool on);
     virtual bool IsPickEnabled() const;
-    /// Moves an entity without parent, with all below it, to the other layer. False when it can't.
-    virtual bool SetBackLayer(bool on);
+    /// Moves the entity, with all below it, to a layer. Those with a parent stay in the layer of that.
+    virtual void SetBackLayer(bool on);
     virtual bool IsBackLayer() const;
     virtual void SetClippedByParent(bool on);
     virtual bool IsClippedByParent() const;
@@ -146,9 +146,6 @@ public:
     /// The frontmost entity at a point of the window, this one or one below it; null when there is none.
     RQX2dEntity* FindUnderPoint(const JxVec2& point, bool includeUnpickable);
 
-    /// For the render manager, before a clear-all: keeps only the children that survive it.
-    void ForgetChildren();
-
 protected:
     /// The part of the picture that is shown, in the units of whoever draws it.
     virtual JxRect GetSourceRect();
@@ -161,9 +158,9 @@ private:
 
     bool IsRoot() const;
     RQX2dEntity* GetRoot(bool background) const;
-    /// The list that holds the entity; null when there is none.
-    JxArray<RQX2dEntity*>* GetSiblings() const;
-    void LeaveSiblings();
+    /// The parent or the root in whose list the entity stands; null when it stands in none.
+    RQX2dEntity* GetHolder() const;
+    void LeaveHolder();
     void InsertChild(RQX2dEntity* child);
     void SortChildren();
     bool IsSelfOrAncestorOf(const RQX2dEntity* other) const;
@@ -173,8 +170,11 @@ private:
     void ApplyScreenRect(const JxRect& newRect, bool keepChildren, bool updateRelative);
     void FollowParent(const JxRect& before, const JxRect& now);
     JxRect GetClipArea(const QXRenderContext& renderContext) const;
+    void DrawWithMaterial(QXRenderContext& renderContext, QXRasterizerContext& target,
+                          const QXResolvedMaterial& resolved) const;
 
-    void LoadOldSections(QXChunk& chunk);
+    void LoadPlacement(QXChunk& chunk, bool hasFile);
+    void LoadOldPlacement(QXChunk& chunk);
 
     JxRect rect; ///< in pixels
     std::optional<JxRect> relativeRect;

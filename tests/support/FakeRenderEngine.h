@@ -102,7 +102,7 @@ public:
     void InvalidateProjection() override {}
     void ClearCompanionTextures() override {}
     void DetachCompanionTexture(QXTexture*) override {}
-    std::uint32_t GetFogMode() const override { return 0; }
+    QXFogMode GetFogMode() const override { return {}; }
     bool ResolveMaterialOverride(QXMaterial*, QXResolvedMaterial&) const override { return false; }
     bool DrawPrimitives(QXPrimitiveType, const std::uint16_t*, int, QXDrawVertexData&) override
     {
