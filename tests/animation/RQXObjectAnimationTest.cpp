@@ -4,7 +4,45 @@
 #include "tests/mathlib/RandomMath.h"
 
 namespace {
-using RQXObjectAnimationTest = AnimationTest;
+class RQXObjectAnimationTest : public AnimationTest
+{
+protected:
+    /// Goes from (0, 0, 0) to (length, 0, 0) and turns about the y axis by one radian.
+    RQXObjectAnimation* CreateWay(float length, RQX3dEntity* entity = nullptr)
+    {
+        RQXObjectAnimation* const animation = CreateObjectAnimation(entity);
+        animation->SetLength(length);
+        animation->InsertPositionKey(0, {0, 0, 0});
+        animation->InsertPositionKey(length, {length, 0, 0});
+        animation->InsertRotationKey(0, TurnY(0));
+        animation->InsertRotationKey(length, TurnY(1));
+        return animation;
+    }
+};
+
+/// Two vertices that move from (0, 0, 0) to (x, 0, 0) within ten frames.
+void AddMorph(RQXObjectAnimation& animation, float x, const JxVec3* normal)
+{
+    auto* const morph = static_cast<QXMorphController*>(animation.MakeController(QXControllerType::Morph));
+    morph->SetVertexCount(2);
+    for (const float time : {0.0f, 10.0f}) {
+        QXMorphKey key(time, 2, normal != nullptr);
+        for (int vertex = 0; vertex < 2; ++vertex) {
+            key.GetPositions()[vertex] = {x * time / 10, 0, 0};
+            if (normal != nullptr)
+                key.GetNormals()[vertex] = JxPackedNormal::Encode(*normal);
+        }
+        morph->InsertMorphKey(&key, normal != nullptr);
+    }
+}
+
+void AddNamedFloat(RQXObjectAnimation& animation, const char* name, float first, float last)
+{
+    QXAnimController* const controller = animation.MakeController(QXControllerType::LinearFloat, name);
+    const QXFloatKey start(0, first), end(10, last);
+    controller->InsertKey(&start);
+    controller->InsertKey(&end);
+}
 } // namespace
 
 TEST_F(RQXObjectAnimationTest, KeepsWhatTheEntityHasInChannelsWithoutKeys)
@@ -16,6 +54,7 @@ TEST_F(RQXObjectAnimationTest, KeepsWhatTheEntityHasInChannelsWithoutKeys)
         Scale = 4,
         ScaleAxis = 8,
     };
+    // Beyond 45 degrees, scale axes without a scale change the order of the present factors.
     const JxVec3 presentPosition{5, 6, 7}, presentScale{1.5f, 0.5f, 2};
     const JxQuat presentRotation = TurnY(0.6f);
     const JxVec3 position{1, 2, 3}, scale{2, 3, 4};
@@ -46,5 +85,270 @@ TEST_F(RQXObjectAnimationTest, KeepsWhatTheEntityHasInChannelsWithoutKeys)
         SCOPED_TRACE(keys);
         ExpectNear(entity->GetLocalTransform(), expected, 1e-5f);
         ExpectNear(entity->GetWorldTransform(), expected, 1e-5f);
+    }
+}
+
+TEST_F(RQXObjectAnimationTest, LeavesAnEntityToTheAnimationThatDrivesIt)
+{
+    auto* const part = Create<RQXBodyPart>(QXClassIds::BodyPart);
+    auto* const driving = Create<QXAnimation>(QXClassIds::KeyedAnimation);
+    auto* const other = Create<QXAnimation>(QXClassIds::KeyedAnimation);
+    RQXObjectAnimation* const animation = CreateWay(10, part);
+    const struct
+    {
+        bool blendHint;
+        QXAnimation* driving;
+        QXAnimation* applied;
+        bool moves;
+    } cases[] = {
+        {false, nullptr, nullptr, true},
+        {false, nullptr, other, true},
+        {false, driving, driving, true},
+        {false, driving, other, false},
+        {false, driving, nullptr, false},
+        {false, driving, QXObjectAnimation::Unconditional, false},
+        {true, nullptr, nullptr, false},
+        {true, nullptr, other, false},
+        {true, nullptr, QXObjectAnimation::Unconditional, true},
+    };
+    for (const auto& testCase : cases) {
+        const auto& [blendHint, driver, applied, moves] = testCase;
+        part->SetLocalTransform(JxIdentityMatrix);
+        part->SetBlendHint(blendHint);
+        part->SetDrivingAnimation(driver);
+        EXPECT_EQ(animation->ApplyAtTime(5, applied), 0);
+        EXPECT_EQ(part->GetLocalTransform() != JxIdentityMatrix, moves) << &testCase - cases;
+    }
+
+    animation->SetEntity(nullptr);
+    EXPECT_EQ(part->AnimationCount(), 0);
+    EXPECT_EQ(animation->ApplyAtStep(0.5f, nullptr), -123);
+    animation->SetLength(0);
+    EXPECT_EQ(animation->ApplyAtTime(5, nullptr), -123);
+}
+
+TEST_F(RQXObjectAnimationTest, MovesVerticesAndWeighsBlendShapes)
+{
+    auto* const mesh = Create<QXMesh>(QXClassIds::Mesh);
+    mesh->SetVertexCount(2);
+    mesh->SetLitMode(QXLitMode::Lit);
+    QXBlendShapeData shapes;
+    shapes.names.PushBack("Smile");
+    mesh->SetBlendShapes(shapes);
+    RQX3dEntity* const entity = CreateEntity();
+    entity->SelectMesh(mesh);
+
+    RQXObjectAnimation* const animation = CreateObjectAnimation(entity);
+    animation->SetLength(10);
+    AddMorph(*animation, 4, &JxAxisY);
+    AddNamedFloat(*animation, "Smile", 0, 1);
+    EXPECT_EQ(animation->ApplyAtStep(0.5f, nullptr), 0);
+    EXPECT_EQ(entity->GetShapeWeightByName("Smile"), 0.5f);
+    JxVec3 position, normal;
+    mesh->GetVertexPosition(1, position);
+    mesh->GetVertexNormal(1, normal);
+    EXPECT_EQ(position, (JxVec3{2, 0, 0}));
+    ExpectNear(normal, JxAxisY, 0.02f);
+
+    // A mesh with more vertices than the keys have stays as it is.
+    mesh->SetVertexCount(3);
+    EXPECT_EQ(animation->ApplyAtStep(1, nullptr), 0);
+    mesh->GetVertexPosition(1, position);
+    EXPECT_EQ(position, (JxVec3{2, 0, 0}));
+}
+
+TEST_F(RQXObjectAnimationTest, KeepsTheScaleOfAnEntityThatItTurns)
+{
+    RQX3dEntity* const mirrored = CreateEntity();
+    mirrored->SetLocalTransform(JxMat4::Compose({}, {-2, -3, -4}, TurnY(0.3f)));
+    RQXObjectAnimation* const animation = CreateWay(10);
+    animation->SetEntity(mirrored);
+    JxVec3 scale;
+    EXPECT_TRUE(animation->SampleScale(0, scale));
+    ExpectNear(scale, {-2, -3, -4}, 1e-5f);
+}
+
+TEST_F(RQXObjectAnimationTest, LeavesSharedControllersToThoseWhoStillUseThem)
+{
+    using Action = void (*)(QXEngineContext&, RQXObjectAnimation& owner, RQXObjectAnimation& third);
+    const Action actions[] = {
+        [](QXEngineContext&, RQXObjectAnimation& owner, RQXObjectAnimation&) { owner.ResetAndRelease(); },
+        [](QXEngineContext&, RQXObjectAnimation& owner, RQXObjectAnimation&) {
+            EXPECT_TRUE(owner.ShareControllers(nullptr));
+            EXPECT_FALSE(owner.ShareControllers(&owner));
+        },
+        [](QXEngineContext&, RQXObjectAnimation& owner, RQXObjectAnimation& third) { owner.CopyFrom(&third); },
+        [](QXEngineContext& context, RQXObjectAnimation& owner, RQXObjectAnimation& third) {
+            QXDependencyContext walk(&context, QXDependencyMode::Copy);
+            const QXDependencyOptions noOptions;
+            walk.PushOptions(&noOptions);
+            owner.CopyFrom(third, walk);
+        },
+        [](QXEngineContext&, RQXObjectAnimation& owner, RQXObjectAnimation& third) {
+            owner.ComposeMergedAnimation(5, &owner, 0.5f, &third, 0, false, false, nullptr);
+        },
+        [](QXEngineContext& context, RQXObjectAnimation& owner, RQXObjectAnimation&) {
+            context.DestroyObject(&owner);
+        },
+    };
+    for (const Action& action : actions) {
+        RQXObjectAnimation* const owner = CreateWay(10);
+        RQXObjectAnimation* const sharer = CreateObjectAnimation();
+        RQXObjectAnimation* const third = CreateWay(20);
+        sharer->ShareControllers(owner);
+        EXPECT_EQ(sharer->FetchControllerOwner(), owner);
+        action(*context, *owner, *third);
+
+        SCOPED_TRACE(&action - actions);
+        EXPECT_EQ(sharer->FetchControllerOwner(), sharer);
+        EXPECT_EQ(sharer->QueryLength(), 10);
+        ASSERT_TRUE(sharer->FetchPositionController());
+        EXPECT_EQ(sharer->FetchPositionController()->GetKeyCount(), 2);
+        EXPECT_EQ(third->FetchControllerOwner(), third);
+        EXPECT_EQ(third->FetchPositionController()->FetchKey(1)->time, 20);
+    }
+}
+
+TEST_F(RQXObjectAnimationTest, BlendsItsSourcesAtTheSamePartOfTheirLengths)
+{
+    RQXObjectAnimation* const a = CreateWay(50);
+    RQXObjectAnimation* const b = CreateWay(200);
+    a->InsertScaleKey(0, {2, 2, 2});
+    AddMorph(*a, 10, &JxAxisY);
+    AddMorph(*b, 20, nullptr);
+    AddNamedFloat(*a, "Smile", 1, 1);
+    AddNamedFloat(*b, "Smile", 2, 2);
+    AddNamedFloat(*b, "Frown", 4, 4);
+    QXObjectAnimation* const merged = a->CreateMergedAnimation(b, false);
+    EXPECT_EQ(merged->QueryLength(), 200);
+
+    const struct
+    {
+        float factor, x, angle;
+    } cases[] = {{0, 25, 0.5f}, {0.25f, 0.75f * 25 + 0.25f * 100, 0.5f}, {1, 100, 0.5f}};
+    for (const auto& [factor, x, angle] : cases) {
+        merged->SetMergeFactor(factor);
+        JxVec3 position, scale;
+        JxQuat rotation;
+        EXPECT_TRUE(merged->SamplePosition(100, position));
+        EXPECT_TRUE(merged->SampleRotation(100, rotation));
+        EXPECT_TRUE(merged->SampleScale(100, scale));
+        ExpectNear(position, {x, 0, 0}, 1e-4f);
+        ExpectNear(rotation, TurnY(angle), 1e-4f);
+        EXPECT_EQ(scale, (JxVec3{2, 2, 2})); // only one source has it
+    }
+
+    merged->SetMergeFactor(0.5f);
+    JxVec3 positions[2];
+    JxPackedNormal normals[2];
+    EXPECT_TRUE(merged->SampleMorph(20, 2, positions, sizeof(JxVec3), normals));
+    EXPECT_EQ(positions[1], (JxVec3{0.5f * 5 + 0.5f * 20, 0, 0})); // at frame 5 of one, 20 of the other
+    EXPECT_EQ(normals[1], JxPackedNormal::Encode(JxAxisY));
+
+    JxArray<QXNamedFloatSample> floats;
+    merged->SampleNamedFloats(5, floats, false);
+    ASSERT_EQ(floats.Count(), 2);
+    EXPECT_EQ(floats[0].value, 1.5f);
+    EXPECT_EQ(floats[1].value, 2);
+
+    // What is left of the sources goes on.
+    context->DestroyObject(b);
+    JxVec3 position;
+    EXPECT_TRUE(merged->SamplePosition(100, position));
+    EXPECT_EQ(position.x, 25);
+    context->DestroyObject(a);
+    EXPECT_FALSE(merged->SamplePosition(100, position));
+    EXPECT_FALSE(merged->HasMorph());
+    EXPECT_EQ(merged->ComputeMotionScore(), 0);
+}
+
+TEST_F(RQXObjectAnimationTest, BecomesATransitionBetweenTwoPoses)
+{
+    RQXObjectAnimation* const from = CreateWay(10);
+    RQXObjectAnimation* const to = CreateObjectAnimation(CreateEntity());
+    to->SetLength(20);
+    to->InsertPositionKey(0, {0, 8, 0});
+    to->InsertRotationKey(0, TurnY(-0.5f));
+    to->InsertScaleKey(0, {2, 2, 2});
+    AddNamedFloat(*from, "Smile", 0, 1);
+    AddNamedFloat(*from, "Frown", 0, 1);
+    AddNamedFloat(*to, "Wink", 0, 1);
+    AddNamedFloat(*to, "Smile", 3, 3);
+    AddMorph(*from, 4, &JxAxisY);
+    AddMorph(*to, 20, &JxAxisZ);
+
+    const struct
+    {
+        float time;
+        JxVec3 position;
+        float angle, smile, frown, wink, vertex;
+    } expected[2][3] = {{{0, {5, 0, 0}, 0.5f, 0.5f, 0.5f, 0, 2},
+                         {2, {2.5f, 4, 0}, 0, 1.75f, 0.75f, 0.25f, 6},
+                         {4, {0, 8, 0}, -0.5f, 3, 1, 0.5f, 10}},
+                        {{0, {2.5f, 4, 0}, 0, 1.75f, 0.75f, 0.25f, 6},
+                         {2, {1.25f, 6, 0}, -0.25f, 2.375f, 0.875f, 0.375f, 8},
+                         {4, {0, 8, 0}, -0.5f, 3, 1, 0.5f, 10}}};
+    RQXObjectAnimation* const transition = CreateObjectAnimation();
+    QXObjectAnimation* source = from;
+    for (const auto& round : expected) {
+        SCOPED_TRACE(&round - expected);
+        const QXAnimController* const present = transition->FetchPositionController();
+        transition->ComposeMergedAnimation(4, source, 0.5f, to, 0.25f, false, false, nullptr);
+        transition->SetLength(4);
+        EXPECT_EQ(transition->FetchEntity(), to->FetchEntity());
+        EXPECT_FALSE(transition->HasScale()); // one of the two has none
+        if (present != nullptr) {
+            EXPECT_EQ(transition->FetchPositionController(), present);
+        }
+        for (const auto& [time, position, angle, smile, frown, wink, vertex] : round) {
+            SCOPED_TRACE(time);
+            JxVec3 sampledPosition;
+            JxQuat sampledRotation;
+            EXPECT_TRUE(transition->SamplePosition(time, sampledPosition));
+            EXPECT_TRUE(transition->SampleRotation(time, sampledRotation));
+            ExpectNear(sampledPosition, position, 1e-5f);
+            ExpectNear(sampledRotation, TurnY(angle), 1e-5f);
+            JxVec3 vertices[2];
+            EXPECT_TRUE(transition->SampleMorph(time, 2, vertices, sizeof(JxVec3), nullptr));
+            EXPECT_NEAR(vertices[1].x, vertex, 1e-5f);
+            JxArray<QXNamedFloatSample> floats;
+            transition->SampleNamedFloats(time, floats, false);
+            ASSERT_EQ(floats.Count(), 3);
+            EXPECT_NEAR(floats[0].value, smile, 1e-5f);
+            EXPECT_NEAR(floats[1].value, frown, 1e-5f);
+            EXPECT_NEAR(floats[2].value, wink, 1e-5f);
+        }
+        source = transition; // goes on from the middle of the transition that it is
+    }
+}
+
+TEST_F(RQXObjectAnimationTest, ATransitionCanKeepTheSpeedOfTheRoot)
+{
+    // One unit a frame at the start, along an axis that has turned by half a radian; three at the end.
+    RQXObjectAnimation* const from = CreateWay(10, CreateEntity());
+    RQXObjectAnimation* const to = CreateObjectAnimation(CreateEntity());
+    to->SetLength(10);
+    to->InsertPositionKey(0, {0, 0, 0});
+    to->InsertPositionKey(10, {0, 30, 0});
+    to->InsertRotationKey(0, TurnY(0));
+    RQXObjectAnimation* const transition = CreateObjectAnimation();
+    for (const bool again : {false, true}) {
+        SCOPED_TRACE(again);
+        transition->ComposeMergedAnimation(2, from, 0.5f, to, 0, true, true, nullptr);
+        QXAnimController* const way = transition->FetchPositionController();
+        ASSERT_EQ(way->GetKeyCount(), 3);
+        JxMat4 back;
+        TurnY(-0.5f).ToMatrix(back);
+        JxVec3 velocity = back.GetRow(0), position = velocity;
+        for (int i = 0; i < 3; ++i) {
+            const auto& key = static_cast<const QXVectorKey&>(*way->FetchKey(i));
+            EXPECT_EQ(key.time, static_cast<float>(i));
+            ExpectNear(key.value, position, 1e-5f);
+            velocity += (JxVec3{0, 3, 0} - back.GetRow(0)) / 2;
+            position += velocity;
+        }
+        JxQuat rotation;
+        EXPECT_TRUE(transition->SampleRotation(0, rotation));
+        ExpectNear(rotation, {}, 1e-5f); // relative to how far it has turned
     }
 }
