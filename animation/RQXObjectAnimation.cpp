@@ -242,35 +242,54 @@ const QXNamedController& RQXObjectAnimation::FetchNamedEntry(int index) const
     return entry != nullptr ? *entry : none;
 }
 
-template <class Key, class Value>
-static void InsertLinearKey(QXAnimControllerSet& controllers, std::uint32_t type, float time,
-                            const Value& value)
+/// A controller that is there may be of any family, each with records of its own.
+template <class Value>
+static void InsertValue(QXAnimControllerSet& controllers, std::uint32_t linearType, float time,
+                        const Value& value)
 {
-    QXAnimController* controller = controllers.GetController(type & Channel::Mask);
+    QXAnimController* controller = controllers.GetController(linearType & Channel::Mask);
     if (controller == nullptr)
-        controller = controllers.CreateController(type);
-    const Key key(time, value);
-    controller->InsertKey(&key);
+        controller = controllers.CreateController(linearType);
+    switch (controller->GetType()) {
+    case QXControllerType::TCBPosition:
+    case QXControllerType::TCBRotation:
+    case QXControllerType::TCBScale:
+    case QXControllerType::TCBScaleAxis: {
+        const QXTCBKey<Value> key(time, value);
+        controller->InsertKey(&key);
+        break;
+    }
+    case QXControllerType::BezierPosition:
+    case QXControllerType::BezierScale: {
+        const QXBezierKey<Value> key(time, value);
+        controller->InsertKey(&key);
+        break;
+    }
+    default: {
+        const QXLinearKey<Value> key(time, value);
+        controller->InsertKey(&key);
+    }
+    }
 }
 
 void RQXObjectAnimation::InsertPositionKey(float time, const JxVec3& position)
 {
-    InsertLinearKey<QXVectorKey>(*controllers, QXControllerType::LinearPosition, time, position);
+    InsertValue(*controllers, QXControllerType::LinearPosition, time, position);
 }
 
 void RQXObjectAnimation::InsertRotationKey(float time, const JxQuat& rotation)
 {
-    InsertLinearKey<QXQuatKey>(*controllers, QXControllerType::LinearRotation, time, rotation);
+    InsertValue(*controllers, QXControllerType::LinearRotation, time, rotation);
 }
 
 void RQXObjectAnimation::InsertScaleKey(float time, const JxVec3& scale)
 {
-    InsertLinearKey<QXVectorKey>(*controllers, QXControllerType::LinearScale, time, scale);
+    InsertValue(*controllers, QXControllerType::LinearScale, time, scale);
 }
 
 void RQXObjectAnimation::InsertScaleAxisKey(float time, const JxQuat& scaleAxis)
 {
-    InsertLinearKey<QXQuatKey>(*controllers, QXControllerType::LinearScaleAxis, time, scaleAxis);
+    InsertValue(*controllers, QXControllerType::LinearScaleAxis, time, scaleAxis);
 }
 
 bool RQXObjectAnimation::CompareAt(const QXObjectAnimation* other, float threshold) const

@@ -332,11 +332,12 @@ void WriteEnds(QXAnimControllerSet& controllers, std::uint32_t type, float lengt
     if (controller != nullptr && controller->GetKeyCount() == 2) {
         static_cast<Key&>(*controller->FetchKey(0)) = start;
         static_cast<Key&>(*controller->FetchKey(1)) = end;
-    } else {
-        controller = controllers.CreateController(type, name);
-        controller->InsertKey(&end);
+        controller->InsertKey(controller->FetchKey(0)); // makes it forget its tangents
+        return;
     }
-    controller->InsertKey(&start); // also makes a controller that stayed forget its tangents
+    controller = controllers.CreateController(type, name);
+    controller->InsertKey(&start);
+    controller->InsertKey(&end);
 }
 
 /// Lets the velocity change evenly, with one key for each frame. A controller with enough keys stays.
@@ -366,7 +367,7 @@ void WriteWay(QXAnimControllerSet& controllers, float length, const JxVec3& star
     }
     for (int i = frames + 1; i < controller->GetKeyCount(); ++i)
         controller->FetchKey(i)->time = timeOf(i);
-    controller->InsertKey(controller->FetchKey(0)); // forgets tangents
+    controller->InsertKey(controller->FetchKey(0)); // makes it forget its tangents
 }
 
 /// The vertices at both ends of a transition, in borrowed memory.

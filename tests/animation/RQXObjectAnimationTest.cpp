@@ -170,14 +170,16 @@ TEST_F(RQXObjectAnimationTest, KeepsTheScaleOfAnEntityThatItTurns)
 
 TEST_F(RQXObjectAnimationTest, LeavesSharedControllersToThoseWhoStillUseThem)
 {
-    using Action = void (*)(QXEngineContext&, RQXObjectAnimation& owner, RQXObjectAnimation& third);
+    using Action = void (*)(QXEngineContext&, RQXObjectAnimation & owner, RQXObjectAnimation & third);
     const Action actions[] = {
         [](QXEngineContext&, RQXObjectAnimation& owner, RQXObjectAnimation&) { owner.ResetAndRelease(); },
         [](QXEngineContext&, RQXObjectAnimation& owner, RQXObjectAnimation&) {
             EXPECT_TRUE(owner.ShareControllers(nullptr));
             EXPECT_FALSE(owner.ShareControllers(&owner));
         },
-        [](QXEngineContext&, RQXObjectAnimation& owner, RQXObjectAnimation& third) { owner.CopyFrom(&third); },
+        [](QXEngineContext&, RQXObjectAnimation& owner, RQXObjectAnimation& third) {
+            owner.CopyFrom(&third);
+        },
         [](QXEngineContext& context, RQXObjectAnimation& owner, RQXObjectAnimation& third) {
             QXDependencyContext walk(&context, QXDependencyMode::Copy);
             const QXDependencyOptions noOptions;
