@@ -6,20 +6,18 @@
 #include "Sources/QXFile.h"
 #include "Sources/QXObjectIdList.h"
 #include "Sources/QXResult.h"
-#include "animation/QXAnimController.h"
 #include "animation/QXAnimation.h"
-#include "animation/QXObjectAnimation.h"
 #include "behavior/QXGroup.h"
 #include "entities/Entity3d.h"
 #include "export/GeLog.h"
 #include "export/GeMeshDesc.h"
 #include "geometry/material/QXMaterial.h"
+#include "maxplugin/AnimationAlignment.h"
 #include "maxplugin/ExportDialogs.h"
 #include "maxplugin/ExportEngine.h"
 #include "maxplugin/PluginTexts.h"
 
-#include <algorithm>
-#include <cmath>
+#include <iterator>
 
 int Max2Zko::HostExport(const char* targetFile, ExportInterface*, Interface* host, bool suppressPrompts,
                         std::uint32_t exportOptions)
@@ -53,8 +51,9 @@ int Max2Zko::ExportScene(const char* targetFile, Interface* host, bool selectedO
         QXObjectIdList list;
         exportContext->FillSaveList(&list, options.exportAnimationOnly, options.exportAsLevel);
         AddNamedSelections(list);
-        if (options.alignAnimOnZ && (options.exportAsCharacter || options.exportAnimationOnly))
-            AlignAnimation();
+        QXAnimation* animation = exportContext->GetCurrentAnimation();
+        if (animation && options.alignAnimOnZ && (options.exportAsCharacter || options.exportAnimationOnly))
+            AlignAnimation(*animation);
         RunPostPasses();
         SaveScene(list);
     }
@@ -195,35 +194,6 @@ void Max2Zko::AddNamedSelections(QXObjectIdList& list)
         if (group->GetObjectCount() > 0)
             list.PrependObject(group);
     }
-}
-
-/// Turns all rotations of the root's animation about the vertical axis, by the angle between the z axis and
-/// the way that the root faces first, less a quarter turn.
-void Max2Zko::AlignAnimation()
-{
-    QXAnimation* animation = exportContext->GetCurrentAnimation();
-    RQX3dEntity* root = animation ? animation->FindRootEntity() : nullptr;
-    QXObjectAnimation* rootAnimation = root ? animation->FindAnimationForEntity(root) : nullptr;
-    QXAnimController* rotation = rootAnimation ? rootAnimation->FetchRotationController() : nullptr;
-    if (!rotation || rotation->GetKeyCount() == 0)
-        return;
-
-    // The keys of all rotation controllers begin like this one.
-    const auto keyAt = [&](int i) { return static_cast<QXQuatKey*>(rotation->FetchKey(i)); };
-    JxMat4 first;
-    keyAt(0)->value.ToMatrix(first);
-    const float x = first.m[0][2];
-    const float z = first.m[2][2];
-    const float length = std::sqrt(x * x + z * z);
-    if (!(length > 0.0f))
-        return;
-    const float angle = std::acos(std::clamp(z / length, -1.0f, 1.0f));
-    const JxQuat turn = JxQuat::FromAxisAngle({0.0f, 1.0f, 0.0f}, angle - 1.5707964f);
-    for (int i = 0; i < rotation->GetKeyCount(); i++) {
-        keyAt(i)->value.MultiplyBy(turn);
-        keyAt(i)->value.Normalize();
-    }
-    rotation->InsertKey(keyAt(0)); // tells the controller of the change
 }
 
 void Max2Zko::RunPostPasses()

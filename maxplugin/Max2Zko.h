@@ -212,7 +212,6 @@ private:
     void ConvertScene();
     void FinishScene();
     void AddNamedSelections(QXObjectIdList& list);
-    void AlignAnimation();
     void RunPostPasses();
     void SaveScene(QXObjectIdList& list);
 

@@ -7,19 +7,26 @@
 
 static void ReportNotConverted(Max2Zko& exporter, const char* what, const std::string& name)
 {
-    exporter.Report(ReportLevel::Always, "\r\n%sNot converted: %s %s\r\n", exporter.Indentation().CStr(),
-                    what, name.c_str());
+    exporter.Report(ReportLevel::Always, "%sNot converted: %s %s\r\n", exporter.Indentation().CStr(), what,
+                    name.c_str());
+}
+
+/// The same for a part of a node, whose own line in the report goes on afterwards.
+static void ReportPartNotConverted(Max2Zko& exporter, const char* what, const std::string& name)
+{
+    exporter.Report(ReportLevel::Always, "\r\n");
+    ReportNotConverted(exporter, what, name);
 }
 
 void Max2Zko::ConvertPatchMesh(Node& node, RQX3dEntity&)
 {
-    ReportNotConverted(*this, "patch mesh", node.name);
+    ReportPartNotConverted(*this, "patch mesh", node.name);
 }
 
 void Max2Zko::ConvertBlendShapes(Node& node, Mesh&, GeMeshDesc&)
 {
     if (FindModifier(node, MorpherClass).modifier)
-        ReportNotConverted(*this, "blend shapes of", node.name);
+        ReportPartNotConverted(*this, "blend shapes of", node.name);
 }
 
 void Max2Zko::ConvertSceneMaterials()
@@ -52,7 +59,7 @@ void Max2Zko::ConvertNodeAnimation(Node& node, RQX3dEntity&)
 {
     const Interval range = hostInterface->AnimationRange();
     if (node.transform && !node.transform->ValidityAt(range.start).Covers(range))
-        ReportNotConverted(*this, "animation of", node.name);
+        ReportPartNotConverted(*this, "animation of", node.name);
 }
 
 void Max2Zko::ConvertDeformation(Node& node)
