@@ -1,5 +1,17 @@
 #include "geometry/kernels/GeometryKernels.h"
 
+#include <cmath>
+
+/// In single precision wherever that can measure the vector, and step by step as the other tables do it:
+/// files must not depend on the machine that wrote them.
+static JxVec3 Normalize(const JxVec3& vector)
+{
+    const float squared = JxDotVec3(vector, vector);
+    if (squared > 1e-30f && squared < 1e30f)
+        return vector * (1.0f / std::sqrt(squared));
+    return JxNormalizeVec3(vector);
+}
+
 static void BuildFaceNormals(QXMeshFace* faces, const std::uint32_t* indices, int faceCount,
                              const QXMeshVertex* vertices)
 {
@@ -7,14 +19,14 @@ static void BuildFaceNormals(QXMeshFace* faces, const std::uint32_t* indices, in
         const JxVec3& a = vertices[indices[0]].position;
         const JxVec3& b = vertices[indices[1]].position;
         const JxVec3& c = vertices[indices[2]].position;
-        faces[face].normal = JxNormalizeVec3(JxCrossVec3(b - a, c - a));
+        faces[face].normal = Normalize(JxCrossVec3(b - a, c - a));
     }
 }
 
 static void NormalizeVertexNormals(QXMeshVertex* vertices, int count)
 {
     for (int i = 0; i < count; ++i)
-        vertices[i].normal.Normalize();
+        vertices[i].normal = Normalize(vertices[i].normal);
 }
 
 static std::uint32_t ClassifyVertices(const QXMeshVertex* vertices, int count, const JxVec4& plane1,

@@ -61,7 +61,7 @@ bool Normalize(FourVec3& vectors)
     const __m128 squared = Dot(vectors, vectors);
     const __m128 fits =
         _mm_and_ps(_mm_cmpgt_ps(squared, _mm_set1_ps(1e-30f)), _mm_cmplt_ps(squared, _mm_set1_ps(1e30f)));
-    // An exact root, not the processor's estimate: files must not depend on the machine that wrote them.
+    // Not the processor's estimate of the inverse root, which differs between makers.
     const __m128 inverse = _mm_div_ps(_mm_set1_ps(1.0f), _mm_sqrt_ps(squared));
     vectors = {_mm_mul_ps(vectors.x, inverse), _mm_mul_ps(vectors.y, inverse),
                _mm_mul_ps(vectors.z, inverse)};

@@ -206,8 +206,15 @@ public:
     int GetInfluenceCount() const { return influenceCount; }
     void SetBlendRecords(JxArray<QXVertexBlendRecord> records, int influences);
 
+    // What is drawn
+
     /// Sorts the faces by material and makes what each material draws. False for a mesh without faces.
     bool BuildMaterialGroups();
+    /// Current while the mesh has the flag GroupsBuilt.
+    const JxArray<std::unique_ptr<QXMaterialGroup>>& GetGroups() const { return groups; }
+    /// Null when there is none.
+    QXMeshChannel* ChannelAt(int index) { return channels.GetAt(index); }
+    const QXMeshChannel* ChannelAt(int index) const { return channels.GetAt(index); }
 
 protected:
     struct TangentFrame
@@ -254,8 +261,6 @@ protected:
 
     // Channels
 
-    QXMeshChannel* ChannelAt(int index) { return channels.GetAt(index); }
-    const QXMeshChannel* ChannelAt(int index) const { return channels.GetAt(index); }
     /// Always a new one.
     int AppendChannel(QXMaterial* material, int dataType);
     template <class Condition>

@@ -3,6 +3,7 @@
 #include "behavior/QXParameterTypes.h"
 #include "geometry/material/ShaderData.h"
 #include "tests/geometry/MaterialTest.h"
+#include "tests/support/ChunkSections.h"
 #include "tests/support/FakeRenderEngine.h"
 
 namespace {
@@ -26,14 +27,6 @@ protected:
         return parameter;
     }
 };
-
-std::vector<std::uint32_t> SectionOf(QXChunk& chunk, std::uint32_t tag)
-{
-    std::vector<std::uint32_t> words(std::max(chunk.FindSectionWithSize(tag) / 4, 0));
-    for (std::uint32_t& word : words)
-        word = chunk.FetchDword();
-    return words;
-}
 
 } // namespace
 
