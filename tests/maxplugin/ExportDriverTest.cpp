@@ -1,0 +1,163 @@
+#include "tests/maxplugin/ExporterTest.h"
+
+#include "maxplugin/ExportDialogs.h"
+#include "tests/support/SceneFileReader.h"
+
+/// A scene of three nodes that share a triangle; the second stands below the first.
+class ExportDriver : public ExporterTest
+{
+protected:
+    ExportDriver()
+    {
+        auto scene = std::make_unique<Scene>();
+        auto* triangle = scene->Make<TriObject>();
+        triangle->mesh.vertices = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
+        triangle->mesh.faces = {{{0, 1, 2}, 1}};
+        first = scene->AddNode("First", triangle);
+        second = scene->AddNode("Second", triangle, first);
+        third = scene->AddNode("Third", triangle);
+        opened = scene.get();
+        GetCOREInterface()->OpenScene(std::move(scene));
+    }
+
+    void Export(const std::string& file, bool onlySelected = false)
+    {
+        exporter.ExportScene(file.c_str(), GetCOREInterface(), onlySelected);
+    }
+
+    /// Class and name of each object in the file.
+    static std::vector<std::string> Content(const std::string& file)
+    {
+        std::vector<std::string> content;
+        for (const SceneFileReader::Object& object : SceneFileReader(file).objects)
+            content.push_back(std::to_string(object.classId) + " " + object.name);
+        return content;
+    }
+
+    Max2Zko exporter;
+    Scene* opened;
+    Node* first;
+    Node* second;
+    Node* third;
+};
+
+TEST_F(ExportDriver, ModeAndSelectionDecideWhatTheFileHolds)
+{
+    second->selected = true;
+    const struct
+    {
+        ExportMode mode;
+        const char* file;
+        bool onlySelected;
+        std::vector<std::string> content;
+    } cases[] = {
+        {ExportMode::Objects, "a.zko", false, {"32 First_Mesh", "41 Second", "41 First", "41 Third"}},
+        {ExportMode::Objects, "b.zko", true, {"32 Second_Mesh", "41 Second"}},
+        {ExportMode::Level,
+         "c.zkc",
+         false,
+         {"32 First_Mesh", "41 Second", "41 First", "41 Third", "21 Level"}},
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.file);
+        exporter.options.SetMode(one.mode);
+        Export(folder.File(one.file), one.onlySelected);
+        EXPECT_EQ(Content(folder.File(one.file)), one.content);
+    }
+}
+
+TEST_F(ExportDriver, EachExportBeginsAnew)
+{
+    exporter.options.unitIsMeter = true;
+    Export(folder.File("first.zko"));
+    exporter.options.unitIsMeter = false;
+    Export(folder.File("again.zko"));
+    EXPECT_EQ(exporter.unitScale, 1.0f);
+    Max2Zko another;
+    another.ExportScene(folder.File("another.zko").c_str(), GetCOREInterface(), false);
+
+    const SceneFileReader again(folder.File("again.zko"));
+    const SceneFileReader other(folder.File("another.zko"));
+    ASSERT_EQ(again.objects.size(), other.objects.size());
+    EXPECT_EQ(again.objects.size(), 4u);
+    for (std::size_t i = 0; i < again.objects.size(); i++) {
+        EXPECT_EQ(again.objects[i].name, other.objects[i].name);
+        EXPECT_EQ(again.objects[i].state, other.objects[i].state) << again.objects[i].name;
+    }
+}
+
+TEST_F(ExportDriver, CancelKeepsWhatIsConverted)
+{
+    exporter.options.reportLevel = ReportLevel::Steps;
+    Interface* host = GetCOREInterface();
+    host->WatchProgress([&](const Progress& progress) {
+        if (progress.percent >= 50) // the second node of four
+            host->SetCancel(true);
+    });
+    Export(folder.File("a.zko"));
+    host->WatchProgress(nullptr);
+    EXPECT_EQ(Content(folder.File("a.zko")), (std::vector<std::string>{"32 First_Mesh", "41 First"}));
+    EXPECT_NE(exporter.ReportText().find("Canceled by user at object 1\r\n"), std::string::npos);
+    EXPECT_FALSE(host->CurrentProgress().running);
+}
+
+TEST_F(ExportDriver, FailedSaveIsToldWhateverTheReportHolds)
+{
+    for (int level : {0, 1}) {
+        SCOPED_TRACE(level);
+        messages.clear();
+        exporter.SetDefaultOptions();
+        exporter.options.reportLevel = level;
+        Export(folder.File("no such folder/a.zko"));
+        EXPECT_NE(exporter.ReportText().find("Error while saving file: "), std::string::npos);
+        EXPECT_EQ(exporter.ReportText().find("File saved"), std::string::npos);
+        EXPECT_EQ(messages.starts_with("Error while saving file: "), level == 0);
+    }
+}
+
+TEST_F(ExportDriver, ReportAndLogHoldTheSameText)
+{
+    third->name = std::string(20000, 'n') + "%s";
+    exporter.options.reportLevel = ReportLevel::Verbose;
+    exporter.options.ReportToFile = true;
+    exporter.options.ReportFilename = folder.File("log.txt").c_str();
+    std::string shown;
+    use = [&](Dialog& dialog) { shown = dialog.Text(ReportTextControl); };
+    Export(folder.File("a.zko"));
+
+    EXPECT_NE(shown.find("Mesh Instance : " + third->name), std::string::npos);
+    EXPECT_NE(shown.find("File saved succesfully\r\n"), std::string::npos);
+    EXPECT_TRUE(TempFolder::Read(folder.File("log.txt")).ends_with(shown));
+}
+
+TEST_F(ExportDriver, NamedSelectionsBecomeGroupsInFront)
+{
+    opened->selectionSets = {{"A", {first, third}}, {"Nothing", {}}, {"B", {second}}};
+    exporter.options.SelectionAsGroup = true;
+    Export(folder.File("a.zko"));
+    std::vector<std::string> groups;
+    for (const std::string& object : Content(folder.File("a.zko")))
+        if (object.starts_with("23 "))
+            groups.push_back(object);
+    EXPECT_EQ(groups, (std::vector<std::string>{"23 B", "23 A"}));
+}
+
+TEST_F(ExportDriver, HostsMenuUsesSavedOptionsAndTheFilesKind)
+{
+    exporter.options.SetMode(ExportMode::Level);
+    exporter.options.compressionLevel = 5;
+    exporter.SaveOptions();
+
+    use = [](Dialog& dialog) { dialog.Click(DialogButton::Cancel); };
+    EXPECT_EQ(plugin->ExportScene(folder.File("a.zko"), false, false), 1);
+    EXPECT_FALSE(std::filesystem::exists(folder.File("a.zko")));
+
+    // Without a dialog a level still doesn't get into an object file.
+    EXPECT_EQ(plugin->ExportScene(folder.File("a.zko"), true, false), 1);
+    EXPECT_EQ(SceneFileReader(folder.File("a.zko")).Count(QXClassIds::Level), 0);
+    Max2Zko reader;
+    reader.LoadOptions();
+    EXPECT_TRUE(reader.options.exportAsObjects);
+    EXPECT_TRUE(reader.options.forceAllUVs);
+    EXPECT_EQ(reader.options.compressionLevel, 5);
+}

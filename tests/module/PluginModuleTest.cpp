@@ -1,0 +1,78 @@
+// The plug-in as the host meets it: a module file that is loaded, used, unloaded and loaded again.
+
+#include "platform/host/HostInterface.h"
+#include "platform/host/HostPlugin.h"
+#include "platform/host/HostScript.h"
+#include "platform/host/SampleScene.h"
+#include "tests/support/TempFolder.h"
+
+#include <gtest/gtest.h>
+
+class PluginModule : public testing::Test
+{
+protected:
+    PluginModule()
+    {
+        GetCOREInterface()->SetFolder(Interface::PluginConfigFolder, folder.path.string());
+        GetCOREInterface()->OpenScene(MakeSampleScene("basic", folder.File("maps")));
+    }
+    ~PluginModule() override { GetCOREInterface()->OpenScene(nullptr); }
+
+    std::unique_ptr<Plugin> Load()
+    {
+        std::string error;
+        std::unique_ptr<Plugin> plugin = Plugin::Load(PLUGIN_FILE, error);
+        EXPECT_TRUE(plugin) << error;
+        return plugin;
+    }
+
+    TempFolder folder;
+};
+
+TEST_F(PluginModule, OffersOneExporter)
+{
+    const std::unique_ptr<Plugin> plugin = Load();
+    ASSERT_TRUE(plugin);
+    EXPECT_EQ(plugin->Description(), "Quillmar file exporter");
+    ASSERT_EQ(plugin->Classes().size(), 1u);
+    ClassDesc& description = *plugin->Classes()[0];
+    EXPECT_EQ(description.SuperClass(), SceneExportSuperClass);
+    EXPECT_EQ(description.Class(), (ClassId{0x2DEE0760, 0x75462793}));
+
+    const std::unique_ptr<SceneExport> exporter(description.Create());
+    ASSERT_EQ(exporter->ExtensionCount(), 3);
+    const char* extensions[] = {"Zko", "Zkw", "Zkc", ""};
+    for (int i = 0; i < 4; i++)
+        EXPECT_STREQ(exporter->Extension(i), extensions[i]);
+    EXPECT_STREQ(exporter->Extension(-1), "");
+    EXPECT_TRUE(exporter->SupportsOption(0, ExportOption::SelectedOnly));
+    EXPECT_FALSE(exporter->SupportsOption(0, 0));
+    EXPECT_EQ(exporter->AboutBox(nullptr), 1);
+}
+
+TEST_F(PluginModule, WorksAgainAfterItWasUnloaded)
+{
+    std::string first;
+    for (int round = 0; round < 3; round++) {
+        SCOPED_TRACE(round);
+        std::unique_ptr<Plugin> plugin = Load();
+        ASSERT_TRUE(plugin);
+        if (round == 1)
+            continue; // unloaded without an export
+
+        const std::string menuFile = folder.File("menu" + std::to_string(round) + ".zko");
+        EXPECT_EQ(plugin->ExportScene(menuFile, true, false), 1);
+        const std::string content = TempFolder::Read(menuFile);
+        EXPECT_GT(content.size(), 1000u);
+        if (round == 0)
+            first = content;
+        EXPECT_EQ(content.size(), first.size());
+
+        const std::string scriptFile = folder.File("script" + std::to_string(round) + ".zko");
+        EXPECT_EQ(RunScript("export2zko \"" + scriptFile + "\" false 1"), &ok);
+        EXPECT_TRUE(std::filesystem::exists(scriptFile));
+
+        plugin.reset();
+        EXPECT_THROW(RunScript("export2zko \"" + scriptFile + "\" false 1"), ScriptError);
+    }
+}
