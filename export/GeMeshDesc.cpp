@@ -108,25 +108,19 @@ public:
     }
 
 private:
+    /// The point alone would do for most meshes, and keeps buckets in the order of the faces. The values tell
+    /// the vertices of a point apart in which thousands of faces meet.
     std::uint32_t Hash(const GeVertex& vertex) const
     {
-        std::uint32_t hash = static_cast<std::uint32_t>(vertex.pointIndex);
-        const auto mix = [&](float value) {
-            // 0 and -0 are equal, so they need the same bits.
-            hash = (hash ^ std::bit_cast<std::uint32_t>(value + 0.0f)) * 0x9E3779B1;
-            hash ^= hash >> 15;
-        };
-        for (const float value : {vertex.normal.x, vertex.normal.y, vertex.normal.z})
-            mix(value);
-        const JxColor color = mesh.VertexColor(vertex);
-        for (const float value : {color.r, color.g, color.b, color.a})
-            mix(value);
+        const JxVec3& normal = vertex.normal;
+        float sum = normal.x + 1.7f * normal.y + 2.3f * normal.z;
         for (int channel = 0; channel < mesh.activeChannels; ++channel) {
-            const JxVec4 uv = mesh.VertexUV(vertex, channel);
-            mix(uv.x);
-            mix(uv.y);
+            const JxVec4& uv = mesh.uvs[channel][vertex.uvIndex[channel]];
+            sum += 3.1f * uv.x + 4.7f * uv.y;
         }
-        return hash;
+        // 0 and -0 are equal, so they need the same bits.
+        const std::uint32_t spread = std::bit_cast<std::uint32_t>(sum + 0.0f) * 0x9E3779B1u >> 24;
+        return static_cast<std::uint32_t>(vertex.pointIndex) + spread;
     }
 
     bool AreEqual(const GeVertex& a, const GeVertex& b) const

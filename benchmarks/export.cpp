@@ -1,0 +1,122 @@
+#include "benchmarks/Ratio.h"
+
+#include "export/GeMeshDesc.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <malloc.h>
+#include <new>
+#include <vector>
+
+// Counts what the program allocates, for the peaks below.
+
+static std::size_t allocated = 0;
+static std::size_t peak = 0;
+
+void* operator new(std::size_t size)
+{
+    void* block = std::malloc(size);
+    if (!block)
+        throw std::bad_alloc();
+    allocated += malloc_usable_size(block);
+    peak = std::max(peak, allocated);
+    return block;
+}
+
+void operator delete(void* block) noexcept
+{
+    allocated -= malloc_usable_size(block);
+    std::free(block);
+}
+
+void operator delete(void* block, std::size_t) noexcept
+{
+    operator delete(block);
+}
+
+template <class Piece>
+static double PeakMegabytes(const Piece& piece)
+{
+    const std::size_t before = peak = allocated;
+    piece();
+    return static_cast<double>(peak - before) / 1e6;
+}
+
+namespace {
+
+/// A bent sheet as a host hands it over: each corner has a normal and coordinates of its own, mostly equal to
+/// those of its neighbours. Every eighth row begins anew in the texture.
+GeMeshDesc MakeSheet(int faceCount)
+{
+    GeMeshDesc mesh;
+    const int side = static_cast<int>(std::sqrt(faceCount / 2));
+    for (int y = 0; y <= side; ++y) {
+        for (int x = 0; x <= side; ++x) {
+            mesh.points.PushBack({static_cast<float>(x), static_cast<float>(y), std::sin(0.1f * x)});
+            mesh.colors.PushBack({static_cast<float>(x) / side, static_cast<float>(y) / side, 0.0f, 1.0f});
+        }
+    }
+    const auto addFace = [&](int row, const GeCorners& corners) {
+        const int first = mesh.normals.Count();
+        for (const int point : corners) {
+            const JxVec3& position = mesh.points[point];
+            mesh.normals.PushBack({-0.1f * std::cos(0.1f * position.x), 0.0f, 1.0f});
+            mesh.AddUV(position.x, position.y - static_cast<float>(row / 8 * 8), 0);
+        }
+        mesh.AddFace(corners[0], corners[1], corners[2], nullptr);
+        mesh.AddColorFace(corners[0], corners[1], corners[2]);
+        mesh.AddNormalFace(first, first + 1, first + 2);
+        mesh.AddChannelFace(first, first + 1, first + 2, 0);
+    };
+    for (int y = 0; y < side; ++y) {
+        for (int x = 0; x < side; ++x) {
+            const int corner = y * (side + 1) + x;
+            addFace(y, {corner, corner + 1, corner + side + 2});
+            addFace(y, {corner, corner + side + 2, corner + side + 1});
+        }
+    }
+    return mesh;
+}
+
+/// The plain way: all corners with their values, sorted so that equal ones meet.
+int CountBySorting(const GeMeshDesc& mesh)
+{
+    using Corner = std::array<float, 13>; // the last one is the corner's number
+    std::vector<Corner> corners;
+    for (int face = 0; face < mesh.faces.Count(); ++face) {
+        for (int corner = 0; corner < 3; ++corner) {
+            const JxVec3& point = mesh.points[mesh.faces[face].corners[corner]];
+            const JxVec3& normal = mesh.normals[mesh.normalFaces[face][corner]];
+            const JxColor& color = mesh.colors[mesh.colorFaces[face][corner]];
+            const JxVec4& uv = mesh.uvs[0][mesh.uvFaces[0][face][corner]];
+            corners.push_back({point.x, point.y, point.z, normal.x, normal.y, normal.z, color.r, color.g, color.b,
+                               color.a, uv.x, uv.y, static_cast<float>(3 * face + corner)});
+        }
+    }
+    std::sort(corners.begin(), corners.end());
+    int count = 0;
+    std::vector<int> vertexOfCorner(corners.size());
+    for (std::size_t i = 0; i < corners.size(); ++i) {
+        if (i == 0 || !std::equal(corners[i].begin(), corners[i].end() - 1, corners[i - 1].begin()))
+            ++count;
+        vertexOfCorner[static_cast<std::size_t>(corners[i].back())] = count - 1;
+    }
+    return count;
+}
+
+/// Against sorting all corners. The peaks are those of what each of them allocates.
+void BuildVertices(benchmark::State& state)
+{
+    GeMeshDesc mesh = MakeSheet(static_cast<int>(state.range(0)));
+    const auto sort = [&] { benchmark::DoNotOptimize(CountBySorting(mesh)); };
+    const auto build = [&] { mesh.BuildVertices(); };
+    state.counters["peakMB"] = PeakMegabytes(build);
+    state.counters["peakMBOfSorting"] = PeakMegabytes(sort);
+    if (mesh.vertices.Count() != CountBySorting(mesh))
+        state.SkipWithError("the vertices are not those of the sorted corners");
+    MeasureAgainst(state, sort, build);
+}
+BENCHMARK(BuildVertices)->Arg(2000)->Arg(200000)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+} // namespace
