@@ -90,8 +90,8 @@ int CountBySorting(const GeMeshDesc& mesh)
             const JxVec3& normal = mesh.normals[mesh.normalFaces[face][corner]];
             const JxColor& color = mesh.colors[mesh.colorFaces[face][corner]];
             const JxVec4& uv = mesh.uvs[0][mesh.uvFaces[0][face][corner]];
-            corners.push_back({point.x, point.y, point.z, normal.x, normal.y, normal.z, color.r, color.g, color.b,
-                               color.a, uv.x, uv.y, static_cast<float>(3 * face + corner)});
+            corners.push_back({point.x, point.y, point.z, normal.x, normal.y, normal.z, color.r, color.g,
+                               color.b, color.a, uv.x, uv.y, static_cast<float>(3 * face + corner)});
         }
     }
     std::sort(corners.begin(), corners.end());

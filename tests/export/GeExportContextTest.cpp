@@ -2,6 +2,9 @@
 
 #include "Sources/QXAttributeManager.h"
 #include "Sources/QXObjectIdList.h"
+#include "animation/QXAnimController.h"
+#include "animation/QXAnimation.h"
+#include "animation/QXObjectAnimation.h"
 #include "behavior/QXGroup.h"
 #include "behavior/QXLevel.h"
 #include "behavior/QXParameter.h"
@@ -9,6 +12,10 @@
 #include "behavior/QXScene.h"
 #include "entities/Entity3d.h"
 #include "entities/RenderClasses.h"
+#include "export/GeMeshDesc.h"
+#include "geometry/material/QXMaterial.h"
+#include "geometry/mesh/QXMesh.h"
+#include "render/rasterizer/QXRenderStates.h"
 #include "tests/support/EngineTest.h"
 
 #include <vector>
@@ -54,7 +61,8 @@ TEST_F(GeExportContextTest, FindsObjectsByWhatTheyStandFor)
     RQX3dEntity* hidden = scene->CreateEntity(nullptr, 0);
     EXPECT_EQ(scene->FindEntity(keys[0]), later);
     EXPECT_EQ(scene->FindEntity(0), nullptr);
-    EXPECT_EQ(ListObjects(), (std::vector<QXObject*>{entities[0], entities[1], entities[2], entities[3], later, hidden}));
+    EXPECT_EQ(ListObjects(),
+              (std::vector<QXObject*>{entities[0], entities[1], entities[2], entities[3], later, hidden}));
 }
 
 TEST_F(GeExportContextTest, ForgetsDeletedObjectsEverywhere)
@@ -71,6 +79,37 @@ TEST_F(GeExportContextTest, ForgetsDeletedObjectsEverywhere)
     EXPECT_EQ(scene->GetEnvironment().startingCamera, nullptr);
     EXPECT_EQ(ListObjects(), std::vector<QXObject*>{second});
     EXPECT_EQ(context->CountObjectsOfClass(QXClassIds::Object3d), 0);
+}
+
+TEST_F(GeExportContextTest, SavesAnimationsThatHaveKeys)
+{
+    RQX3dEntity* entity = scene->CreateEntity("entity", 1);
+    const auto animate = [&](const char* name) { return scene->CreateObjectAnimation(entity, name, 0); };
+    QXObjectAnimation* moving = animate("moving");
+    QXObjectAnimation* still = animate("still");
+    QXAnimation* animation = scene->CreateAnimation("animation");
+    QXObjectAnimation* later = animate("later"); // joins the animation too
+    ASSERT_EQ(animation->CountObjectAnimations(), 3);
+
+    moving->InsertPositionKey(0.0f, {1, 2, 3});
+    moving->MakeController(QXControllerType::LinearRotation);
+    moving->MakeController(QXControllerType::LinearFloat, "without keys");
+    const QXFloatKey key(0.0f, 0.5f);
+    moving->MakeController(QXControllerType::LinearFloat, "Smile")->InsertKey(&key);
+    later->MakeController(QXControllerType::LinearFloat, "Smile")->InsertKey(&key);
+    still->MakeController(QXControllerType::LinearScale);
+
+    EXPECT_EQ(ListObjects(true), (std::vector<QXObject*>{animation, moving, later}));
+    EXPECT_EQ(ListObjects(), (std::vector<QXObject*>{entity, moving, animation, later}));
+    EXPECT_EQ(moving->FetchRotationController(), nullptr);
+    EXPECT_EQ(moving->CountNamedControllers(), 1);
+    EXPECT_EQ(animation->CountObjectAnimations(), 2);
+
+    scene->DeleteObject(moving);
+    scene->DeleteObject(later);
+    EXPECT_TRUE(ListObjects(true).empty()) << "an animation of nothing";
+    EXPECT_EQ(scene->GetCurrentAnimation(), nullptr);
+    EXPECT_EQ(ListObjects(), std::vector<QXObject*>{entity});
 }
 
 TEST_F(GeExportContextTest, LevelsHoldAllObjectsAndTheEnvironment)
@@ -139,4 +178,103 @@ TEST_F(GeExportContextTest, MakesParametersForEffects)
     EXPECT_EQ(text->GetTypeGuid(), QXParameterTypes::String);
     EXPECT_STREQ(static_cast<const char*>(text->ReadValueAddress()), "Chrome");
     EXPECT_EQ(ListObjects(), std::vector<QXObject*>{entity}) << "parameters are saved with what uses them";
+}
+
+TEST_F(GeExportContextTest, MakesMeshesFromDescriptions)
+{
+    auto* skin = Create<QXMaterial>(QXClassIds::Material);
+    auto* dirt = Create<QXMaterial>(QXClassIds::Material);
+    GeMeshDesc description;
+    for (int i = 0; i < 4; ++i) {
+        const float x = static_cast<float>(i & 1), y = static_cast<float>(i >> 1);
+        description.points.PushBack({x, y, 0.0f});
+        description.colors.PushBack({x, y, 0.0f, 1.0f});
+        description.AddUV(x, y, 0);
+        description.AddUV(2 * x, 2 * y, 1);
+        description.AddUV({x, y, 5.0f, 6.0f}, 2);
+    }
+    description.AddFace(0, 1, 3, skin);
+    description.AddFace(0, 3, 2, nullptr);
+    description.AddMaterialChannel(dirt);
+    EXPECT_FALSE(description.AddExtendedChannel(0));
+    EXPECT_FALSE(description.AddExtendedChannel(5));
+    ASSERT_TRUE(description.AddExtendedChannel(3));
+    description.AddBlendShapeName("Smile");
+    GeBlendShape smile;
+    GeBlendShapeDelta delta;
+    delta.face = 1;
+    delta.positions[1] = {0, 0, 1};
+    smile.deltas.PushBack(delta);
+    description.AddBlendShape(smile);
+    ASSERT_TRUE(description.BuildVertices());
+
+    const int node = 0;
+    QXMesh* mesh = scene->CreateMesh(&description, "Box_Mesh", GeKeyOf(&node), true);
+    ASSERT_EQ(mesh->GetVertexCount(), 4);
+    ASSERT_EQ(mesh->GetFaceCount(), 2);
+    for (int i = 0; i < 4; ++i) {
+        const JxVec3& point = description.points[description.vertices[i].pointIndex];
+        JxVec3 position;
+        JxVec3 normal;
+        float u = 0.0f, v = 0.0f, dirtU = 0.0f, dirtV = 0.0f;
+        float numbers[3] = {};
+        mesh->GetVertexPosition(i, position);
+        mesh->GetVertexNormal(i, normal);
+        mesh->GetVertexUV(i, u, v);
+        mesh->GetVertexUV(i, dirtU, dirtV, 0);
+        mesh->GetChannelVertexData(i, 1, numbers);
+        EXPECT_EQ(position, point);
+        EXPECT_EQ(std::abs(normal.z), 1.0f) << "built, for want of normals in the description";
+        EXPECT_EQ(mesh->GetVertexColor(i), JxColorToArgb({point.x, point.y, 0.0f, 1.0f}));
+        EXPECT_EQ(JxVec2(u, v), JxVec2(point.x, point.y));
+        EXPECT_EQ(JxVec2(dirtU, dirtV), JxVec2(2 * point.x, 2 * point.y));
+        EXPECT_EQ(JxVec3(numbers[0], numbers[1], numbers[2]), JxVec3(point.x, point.y, 5.0f));
+    }
+    EXPECT_EQ(mesh->GetFaceMaterial(0), skin);
+    EXPECT_EQ(mesh->GetFaceMaterial(1), nullptr);
+    ASSERT_EQ(mesh->GetChannelCount(), 2);
+    EXPECT_EQ(mesh->GetChannelMaterial(0), dirt);
+    EXPECT_EQ(mesh->GetChannelSourceBlend(0), QXBlendFactor::SourceAlpha);
+    EXPECT_EQ(mesh->GetChannelDestBlend(0), QXBlendFactor::InverseSourceAlpha);
+
+    QXBlendShapeData shapes;
+    mesh->GetBlendShapes(shapes);
+    ASSERT_EQ(shapes.baseVertices.Count(), 1);
+    EXPECT_EQ(shapes.baseVertices[0].vertex, shapes.targets[0].deltas[0].vertex);
+    EXPECT_EQ(shapes.baseVertices[0].position, (JxVec3{1, 1, 0}));
+
+    GeMeshDesc* kept = scene->FindMeshDesc(GeKeyOf(&node));
+    ASSERT_NE(kept, nullptr);
+    for (int i = 0; i < 20; ++i)
+        scene->CreateMesh(&description, nullptr, 0, true);
+    EXPECT_EQ(scene->FindMeshDesc(GeKeyOf(mesh)), kept) << "others leave it where it is";
+    EXPECT_EQ(kept->vertices.Count(), 4);
+    scene->DeleteObject(mesh);
+    EXPECT_EQ(scene->FindMeshDesc(GeKeyOf(mesh)), nullptr);
+}
+
+TEST_F(GeExportContextTest, MeshesKeepTheNormalsOfTheirDescription)
+{
+    const JxVec3 slanted{0.6f, 0.0f, 0.8f};
+    const auto firstNormal = [&](int normalCount, bool unlit, bool expand) {
+        GeMeshDesc description(unlit);
+        for (const JxVec3& point : {JxVec3{0, 0, 0}, JxVec3{1, 0, 0}, JxVec3{0, 1, 0}})
+            description.points.PushBack(point);
+        description.AddFace(0, 1, 2, nullptr);
+        for (int i = 0; i < normalCount; ++i)
+            description.normals.PushBack(slanted);
+        description.BuildVertices(expand);
+        QXMesh* mesh = scene->CreateMesh(&description, nullptr, 0, false);
+        EXPECT_EQ(mesh->GetLitMode(), unlit ? QXLitMode::Prelit : QXLitMode::Lit);
+        JxVec3 normal;
+        mesh->GetVertexNormal(0, normal);
+        return normal;
+    };
+    EXPECT_EQ(firstNormal(3, false, true), slanted);
+    EXPECT_EQ(firstNormal(3, false, false), slanted);
+    EXPECT_EQ(std::abs(firstNormal(0, false, true).z), 1.0f);
+    EXPECT_EQ(std::abs(firstNormal(2, false, true).z), 1.0f) << "too few count as none";
+    EXPECT_EQ(firstNormal(0, true, true), JxVec3{}) << "unlit meshes need none";
+
+    EXPECT_EQ(scene->CreateMesh(nullptr, "empty", 0, true)->GetVertexCount(), 0);
 }

@@ -65,9 +65,9 @@ TEST(GeMeshDesc, MakesOneVertexForEachCombinationOfValues)
     for (int face = 0; face < mesh.faces.Count(); ++face) {
         for (int corner = 0; corner < 3; ++corner) {
             const auto expected =
-                key(mesh.points[mesh.faces[face].corners[corner]], mesh.normals[mesh.normalFaces[face][corner]],
-                    mesh.colors[mesh.colorFaces[face][corner]], mesh.uvs[0][mesh.uvFaces[0][face][corner]],
-                    mesh.uvs[1][mesh.uvFaces[1][face][corner]]);
+                key(mesh.points[mesh.faces[face].corners[corner]],
+                    mesh.normals[mesh.normalFaces[face][corner]], mesh.colors[mesh.colorFaces[face][corner]],
+                    mesh.uvs[0][mesh.uvFaces[0][face][corner]], mesh.uvs[1][mesh.uvFaces[1][face][corner]]);
             const GeVertex& vertex = mesh.vertices[mesh.builtFaces[face].corners[corner]];
             ASSERT_EQ(key(vertex.position, vertex.normal, mesh.VertexColor(vertex), mesh.VertexUV(vertex, 0),
                           mesh.VertexUV(vertex, 1)),
