@@ -1,6 +1,5 @@
 #pragma once
 
-#include "Sources/QXClassDefinition.h"
 #include "animation/RQXKeyedAnimation.h"
 #include "animation/RQXObjectAnimation.h"
 #include "entities/characters/BodyPart.h"
@@ -29,14 +28,6 @@ protected:
     {
         UseClass<TestCharacter>(QXClassIds::Character);
         UseClass<RQXBodyPart>(QXClassIds::BodyPart);
-    }
-
-    template <class T>
-    static void UseClass(QXClassId id)
-    {
-        QXClassCallbacks& callbacks = QXGetClassRecord(id).callbacks;
-        callbacks.create = &QXCreateObjectOf<T>;
-        callbacks.release = &QXReleaseObjectOf<T>;
     }
 
     /// Without keys, so that the entity gives it none either.

@@ -2,7 +2,7 @@
 #include "geometry/mesh/VertexSplitMap.h"
 #include "render/rasterizer/QXRasterizerObjects.h"
 #include "tests/geometry/MeshTest.h"
-#include "tests/support/FakeRenderEngine.h"
+#include "tests/support/RenderEngineTest.h"
 
 #include <algorithm>
 #include <array>
@@ -143,17 +143,19 @@ TEST_F(MeshTest, ChannelsDrawTheFacesTheyAreGiven)
 
 TEST_F(MeshTest, ADestroyedMeshGivesItsRasterizerIndexesBack)
 {
-    const FakeRenderManager& manager = *new FakeRenderManager(context);
+    RegisterRecordingRenderEngine();
+    MakeContext();
+    QXRenderManager& manager = *QXGetRenderManager(context);
     QXMesh* const mesh = CreateWaves(300, 300);
     mesh->SetMeshMaterial(CreateMaterial());
     mesh->AddChannel(mesh->GetMaterial(0), true);
     mesh->RemoveChannel(0);
     mesh->AddChannel(mesh->GetMaterial(0), true);
     using Kind = QXRasterizerObjectKind;
-    EXPECT_GT(manager.rasterizer->AllocateObjectIndex(Kind::SharedVertexBuffer, false), 4);
+    EXPECT_GT(manager.AllocateObjectIndex(Kind::SharedVertexBuffer), 4);
     context->DestroyObject(mesh);
     for (std::uint32_t kind : {Kind::SharedVertexBuffer, Kind::SharedIndexBuffer})
-        EXPECT_EQ(manager.rasterizer->AllocateObjectIndex(kind, false), 1);
+        EXPECT_EQ(manager.AllocateObjectIndex(kind), 1);
 }
 
 TEST(QXVertexSplitMap, FollowsTrianglesToTheirNewVertices)

@@ -2,9 +2,9 @@
 #include "behavior/QXParameter.h"
 #include "behavior/QXParameterTypes.h"
 #include "geometry/material/ShaderData.h"
+#include "render/RQXRenderManager.h"
 #include "tests/geometry/MaterialTest.h"
 #include "tests/support/ChunkSections.h"
-#include "tests/support/FakeRenderEngine.h"
 
 namespace {
 
@@ -175,25 +175,24 @@ TEST_F(RQXMaterialTest, ReferencesToOtherObjectsAreIgnored)
 
 TEST_F(RQXMaterialTest, EffectsHaveTheParameterThatTheyDescribe)
 {
-    auto* const manager = new FakeRenderManager(context);
+    auto* const manager = new RQXRenderManager(context);
     QXMaterialEffectInfo info;
-    manager->AddEffect(info);
     info.parameterType = QXParameterTypes::Integer;
     info.parameterDescription = "Mode";
-    manager->AddEffect(info);
+    const int mode = manager->AddEffect(info);
     info.parameterType = QXParameterTypes::Float;
     info.parameterDescription = "Scale";
     info.parameterDefault = "2.5";
-    manager->AddEffect(info);
+    const int scaling = manager->AddEffect(info);
 
     RQXMaterial* const material = CreateMaterial();
-    material->SetEffect(1);
+    material->SetEffect(mode);
     QXParameter* const parameter = material->GetEffectParameter();
     ASSERT_NE(parameter, nullptr);
     EXPECT_STREQ(parameter->GetName(), "Mode");
     EXPECT_EQ(parameter->GetTypeGuid(), QXParameterTypes::Integer);
 
-    material->SetEffect(2);
+    material->SetEffect(scaling);
     EXPECT_EQ(material->GetEffectParameter(), parameter);
     EXPECT_STREQ(parameter->GetName(), "Scale");
     float scale = 0;
@@ -201,10 +200,11 @@ TEST_F(RQXMaterialTest, EffectsHaveTheParameterThatTheyDescribe)
     EXPECT_EQ(scale, 2.5f);
 
     const std::unique_ptr<QXChunk> chunk = material->SaveState(nullptr, WholeState);
-    EXPECT_EQ(SectionOf(*chunk, 0x10000), (std::vector<std::uint32_t>{parameter->GetId(), 2}));
+    EXPECT_EQ(SectionOf(*chunk, 0x10000),
+              (std::vector<std::uint32_t>{parameter->GetId(), static_cast<std::uint32_t>(scaling)}));
     auto* const copy = static_cast<RQXMaterial*>(context->CopyObject(material));
     EXPECT_NE(copy->GetEffectParameter(), parameter);
-    EXPECT_EQ(copy->GetEffect(), 2);
+    EXPECT_EQ(copy->GetEffect(), scaling);
 
     // A number from a file may name an effect that this engine doesn't have.
     material->SetEffect(63);

@@ -1,7 +1,7 @@
 #include "render/rasterizer/QXRenderStates.h"
 #include "tests/geometry/MaterialTest.h"
 #include "tests/support/FakeImageReader.h"
-#include "tests/support/FakeRenderEngine.h"
+#include "tests/support/RenderEngineTest.h"
 #include "tests/support/TempFolder.h"
 
 namespace {
@@ -11,6 +11,7 @@ class TextureVideoTest : public MaterialTest
 protected:
     TextureVideoTest()
     {
+        RegisterRecordingRenderEngine();
         FakeImageReader::Register();
         StartRasterizer(QXRasterizerCapabilityFlags::ClampBorder);
     }
@@ -19,11 +20,11 @@ protected:
     void StartRasterizer(std::uint32_t capabilities)
     {
         view.reset();
-        MakeContext();
         RasterizerRecorder::Reset();
         RasterizerRecorder::Instance().driver.capabilities.flags = capabilities;
-        manager = new FakeRenderManager(context);
-        view = std::make_unique<FakeRenderContext>(*manager);
+        MakeContext();
+        view =
+            std::make_unique<FakeRenderContext>(*static_cast<RQXRenderManager*>(context->GetRenderManager()));
     }
 
     RQXTexture* MakeTexture(std::uint32_t pixel = 0xFF102030)
@@ -51,7 +52,6 @@ protected:
     }
 
     TempFolder folder;
-    FakeRenderManager* manager = nullptr;
     std::unique_ptr<FakeRenderContext> view;
     RasterizerRecorder& recorder = RasterizerRecorder::Instance();
 };

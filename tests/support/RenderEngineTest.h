@@ -1,19 +1,27 @@
 #pragma once
 
+#include "Sources/QXClassDefinition.h"
 #include "entities/Entity3d.h"
-#include "entities/RenderClasses.h"
 #include "tests/support/EngineTest.h"
-#include "tests/support/FakeRenderEngine.h"
+#include "tests/support/FakeRenderContext.h"
+#include "tests/support/RecordingRasterizer.h"
 
-/// A test with all classes of the render engine and a render manager.
+/// Registers the render engine, which then draws with the recording rasterizer, for the next engine contexts.
+void RegisterRecordingRenderEngine();
+
+/// A test with a render engine over the recording rasterizer.
 class RenderEngineTest : public EngineTest
 {
 protected:
-    RenderEngineTest()
+    RenderEngineTest();
+
+    /// Objects of the class are made as T from now on.
+    template <class T>
+    static void UseClass(QXClassId id)
     {
-        RQXRegisterRenderClasses();
-        MakeContext();
-        manager = new FakeRenderManager(context);
+        QXClassCallbacks& callbacks = QXGetClassRecord(id).callbacks;
+        callbacks.create = &QXCreateObjectOf<T>;
+        callbacks.release = &QXReleaseObjectOf<T>;
     }
 
     RQX3dEntity* CreateEntity(const char* name = nullptr)
@@ -21,5 +29,5 @@ protected:
         return Create<RQX3dEntity>(QXClassIds::Entity3d, name);
     }
 
-    FakeRenderManager* manager;
+    RQXRenderManager* manager; ///< of the first context
 };

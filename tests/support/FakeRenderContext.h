@@ -1,0 +1,62 @@
+#pragma once
+
+#include "Sources/QXRenderContext.h"
+#include "behavior/QXScene.h"
+#include "geometry/material/QXMaterial.h"
+#include "geometry/material/ShaderData.h"
+#include "render/QXResolvedMaterial.h"
+#include "render/RQXRenderManager.h"
+#include "render/rasterizer/QXRasterizerContext.h"
+
+/// A render context that draws what draws itself, and nothing by itself.
+class FakeRenderContext : public QXRenderContext
+{
+public:
+    explicit FakeRenderContext(const RQXRenderManager& manager, QXEngineContext* context = nullptr)
+        : QXRenderContext(context), rasterizerContext(manager.GetDriver(0)->MakeContext())
+    {}
+
+    QXRasterizerContext* GetRasterizerContext() const override { return rasterizerContext; }
+    bool IsTexturingOn() const override { return texturing; }
+    std::uint32_t GetContextBit() const override { return contextBit; }
+    std::uint32_t GetRenderOptions() const override { return 0; }
+    void SetRenderOptions(std::uint32_t) override {}
+
+    void GetViewRectangle(JxRect& out) const override { out = viewRectangle; }
+    void GetWindowRectangle(JxRect& out, bool) const override { out = windowRectangle; }
+    QXFogMode GetFogMode() const override { return fogMode; }
+    bool ResolveMaterialOverride(QXMaterial* material, QXResolvedMaterial& out) const override
+    {
+        QXShaderData* const shader = material != nullptr ? material->GetShaderData(true) : nullptr;
+        out = {material, material, shader, shader != nullptr ? shader->technique : QXShaderData::NoTechnique};
+        return false;
+    }
+    bool DrawPrimitives(QXPrimitiveType type, const std::uint16_t* indexes, int indexCount,
+                        QXDrawVertexData& data) override
+    {
+        return rasterizerContext->DrawPrimitive(type, indexes, indexCount, data);
+    }
+
+    QXResult Create(SystemWindow*, int, const JxIntRect*, bool, int, int, int, int) override { return 0; }
+    SystemWindow* GetWindow() const override { return nullptr; }
+    QXResult SwitchDriver(int) override { return 0; }
+    QXResult RenderFrame(std::uint32_t) override { return 0; }
+    int CopyToMemory(const JxRect*, int, JxImageDesc&) override { return 0; }
+    void AttachObject(RQXRenderObject*) override {}
+    void DetachObject(RQXRenderObject*) override {}
+    void Reset() override {}
+    void PrepareClearAll() override {}
+    void BeginFrame(bool) override {}
+    void EndFrame() override {}
+    void InvalidateProjection() override {}
+    void ClearCompanionTextures() override {}
+    void DetachCompanionTexture(QXTexture*) override {}
+    void Add2dTime(float) override {}
+
+    QXRasterizerContext* const rasterizerContext;
+    JxRect viewRectangle;
+    JxRect windowRectangle;
+    QXFogMode fogMode = QXFogMode::None;
+    bool texturing = true;
+    std::uint32_t contextBit = 1;
+};
