@@ -1,6 +1,7 @@
 #include "Sources/QXBitmapData.h"
 
 #include "Sources/QXChunk.h"
+#include "Sources/QXFile.h"
 #include "Sources/QXMovieReader.h"
 #include "Sources/QXPathManager.h"
 #include "mathlib/JxPixelConverter.h"
@@ -316,5 +317,57 @@ TEST_F(QXBitmapDataTest, SlotsWithoutPixelsAreLoadedFromTheirFiles)
         EXPECT_STREQ(loaded.SlotFileName(2), "missing.fake");
         EXPECT_FALSE(loaded.HasBitmapFlags(QXBitmapDataFlags::Invalid));
         EXPECT_EQ(loaded.HasSlotPixels(1), mode == QXBitmapStorageMode::Procedural);
+    }
+}
+
+TEST_F(QXBitmapDataTest, SaveModesDecideWhatAFileHolds)
+{
+    const std::string file = WriteImage("wood.fake", 4, 4, JxPixelFormats::Argb8888, 0xFF102030);
+    QXBitmapSettings format;
+    format.reader = FakeImageReader::Guid;
+    format.extension = QXFileExtension("fake");
+    enum Content
+    {
+        Names = 0,
+        Raw = 1,
+        Encoded = 2,
+    };
+    struct Case
+    {
+        QXBitmapSaveMode mode;
+        bool hasFile;
+        Content first;
+        Content second; ///< of another bitmap with the same file
+        bool refuses = false;
+    };
+    using Mode = QXBitmapSaveMode;
+    for (const Case& test :
+         {Case{Mode::RawData, true, Raw, Raw}, Case{Mode::ReferenceFiles, true, Names, Names},
+          Case{Mode::ReferenceFiles, false, Raw, Raw}, Case{Mode::Encoded, true, Encoded, Encoded},
+          Case{Mode::Encoded, true, Raw, Raw, true}, Case{Mode::UseGlobal, true, Raw, Raw},
+          Case{Mode::IncludeFiles, true, Names, Raw}, Case{Mode::IncludeFiles, false, Raw, Raw}}) {
+        SCOPED_TRACE(testing::Message()
+                     << "mode " << static_cast<int>(test.mode) << ", file " << test.hasFile);
+        FakeImageReader::Options().savesNothing = test.refuses;
+        const std::unique_ptr<QXSceneFile> scene = context->CreateSceneFile();
+        for (const Content expected : {test.first, test.second}) {
+            QXBitmapData saved(context);
+            ASSERT_TRUE(test.hasFile ? saved.LoadSlot(file.c_str(), 0)
+                                     : saved.SetSlotImage(0, Gradient(4, 4, JxPixelFormats::Argb8888)));
+            saved.SetSaveFormat(&format);
+            saved.SetSaveMode(test.mode);
+            const std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Texture, scene.get());
+            saved.SaveToChunk(*chunk, scene.get(), Tags);
+            chunk->Finish();
+            EXPECT_EQ(chunk->FindSection(Tags.rawImages), expected == Raw);
+            EXPECT_EQ(chunk->FindSection(Tags.encodedImages), expected == Encoded);
+
+            QXBitmapData loaded(context);
+            loaded.LoadFromChunk(*chunk, Tags);
+            EXPECT_STREQ(loaded.SlotFileName(0), test.hasFile ? "wood.fake" : "");
+            EXPECT_EQ(PixelsOf(loaded, 0),
+                      expected != Names ? PixelsOf(saved, 0) : std::vector<std::uint32_t>());
+        }
+        EXPECT_EQ(scene->GetIncludedFiles().Count(), test.mode == Mode::IncludeFiles && test.hasFile);
     }
 }

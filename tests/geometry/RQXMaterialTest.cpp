@@ -1,4 +1,6 @@
 #include "Sources/QXChunk.h"
+#include "Sources/QXFile.h"
+#include "Sources/QXVariableManager.h"
 #include "behavior/QXParameter.h"
 #include "behavior/QXParameterTypes.h"
 #include "geometry/material/ShaderData.h"
@@ -244,4 +246,30 @@ TEST_F(RQXMaterialTest, TransparencyIsWatched)
     material->SetAlphaTest(true);
     EXPECT_FALSE(material->IsTransparent());
     QXTransparencyChangedFlag = false;
+}
+
+TEST_F(RQXMaterialTest, SettingsKeepShaderTexturesOutOfFiles)
+{
+    std::int32_t setting = 0;
+    QXVariableManager* const variables = context->GetVariableManager();
+    variables->RegisterIntVariable("Shader/When Saving a ZKO", &setting, 0, 0, "");
+    RQXTexture* const main = CreateTexture("main");
+    RQXTexture* const shaded = CreateTexture("shaded");
+    auto data = std::make_unique<QXShaderData>();
+    data->parameters.PushBack(CreateParameter("map", QXGetClassParameterGuid(QXClassIds::Texture)));
+    RQXMaterial* const material = CreateMaterial();
+    material->SetMainTexture(main);
+    material->SetShaderData(std::move(data));
+    EXPECT_EQ(material->SetShaderParamFrom("map", shaded), 0);
+    EXPECT_EQ(material->GetShaderParamObject("map"), shaded);
+
+    for (const int value : {0, 1, 2}) {
+        variables->SetIntValue("Shader/When Saving a ZKO", value);
+        const std::unique_ptr<QXSceneFile> file = context->CreateSceneFile();
+        file->AddObject(material, WholeState);
+        EXPECT_GE(file->FindFileIndex(main->GetId()), 0);
+        EXPECT_EQ(file->FindFileIndex(shaded->GetId()) >= 0, value != 2) << value;
+        EXPECT_GE(file->FindFileIndex(material->GetShaderData(false)->parameters[0]->GetId()), 0);
+    }
+    variables->UnregisterVariable("Shader/When Saving a ZKO");
 }
