@@ -383,7 +383,7 @@ void RQXKeyedAnimation::SortObjectAnimations()
     if (character == nullptr)
         return;
     SwitchFlag(QXAnimationFlags::Sorted, true);
-    const RQX3dEntity* const root = QueryRootEntity();
+    const RQX3dEntity* const root = FindRootEntity();
     const RQX3dEntity* const floor = character->GetFloorReference();
 
     if (QXGetRenderSetting(GetContext(), "QX2_3D/DisableAnimationSorting", 0) != 0) {

@@ -97,7 +97,7 @@ float RQXKeyedAnimation::BuildTransition(QXAnimation* from, QXAnimation* to, std
     const auto stepOf = [toLength](float frame) { return toLength != 0.0f ? frame / toLength : 0.0f; };
     const float stepFrom = from->QueryStep();
     float stepTo = stepOf((mode & TransitionMode::SameStep) != 0 ? stepFrom * toLength : frameTo);
-    SetRootEntity(to->QueryRootEntity());
+    SetRootEntity(to->FindRootEntity());
     SetCharacter(to->QueryCharacter());
     rootAnimation = nullptr;
     if (from->QueryCharacter() != to->QueryCharacter())
