@@ -141,8 +141,7 @@ TEST_F(RQXKeyedAnimationTest, MovesThePartsThatMatterMostAtALowLevelOfDetail)
 
 TEST_F(RQXKeyedAnimationTest, CanKeepTheOrderOfItsList)
 {
-    std::int32_t disabled = 1;
-    context->GetVariableManager()->RegisterIntVariable("QX2_3D/DisableAnimationSorting", &disabled, 1, 0, "");
+    context->GetVariableManager()->SetIntValue("QX2_3D/DisableAnimationSorting", 1);
     RQXKeyedAnimation* const animation = CreateAnimation();
     RQXBodyPart* const floor = CreatePart("FloorRef", root);
     character->SetFloorReference(floor);
@@ -157,7 +156,6 @@ TEST_F(RQXKeyedAnimationTest, CanKeepTheOrderOfItsList)
     for (int i = 0; i < 6; ++i)
         EXPECT_EQ(animation->FetchObjectAnimation(i), expected[i]) << i;
     EXPECT_FALSE(animation->FetchObjectAnimation(6));
-    context->GetVariableManager()->UnregisterVariable("QX2_3D/DisableAnimationSorting");
 }
 
 TEST_F(RQXKeyedAnimationTest, CountsTheWayOfTheRootFromAFrame)
