@@ -5,7 +5,7 @@
 #include <functional>
 #include <string>
 
-// What the sample scenes are put together from. For the host's own use.
+// What the sample scenes and the tests' scenes are put together from.
 
 /// Ticks of a frame at 30 frames a second.
 constexpr TimeValue Frame(int number)
@@ -21,17 +21,17 @@ constexpr float Degrees(float degrees)
 
 /// A box of 8 vertices and 12 faces. Each of its sides, in the order bottom, top, front, back, left, right,
 /// is flat, has two faces, a material id of its own from 0 to 5 and the whole of channel 1.
-Mesh MakeBox(const Point3& low, const Point3& high);
+HOST_API Mesh MakeBox(const Point3& low, const Point3& high);
 
 /// A flat, smooth sheet of squares around the origin, with channel 1 over the whole of it.
-Mesh MakeSheet(int columns, int rows, float width, float depth);
+HOST_API Mesh MakeSheet(int columns, int rows, float width, float depth);
 
 /// Stands the node in its parent's space.
-TransformController* Place(Scene& scene, Node* node, const Point3& position, const Quat& rotation = {},
+HOST_API TransformController* Place(Scene& scene, Node* node, const Point3& position, const Quat& rotation = {},
                            const Point3& scale = {1, 1, 1});
 
 /// Stands the node in its parent's space and turns its -z axis to its target.
-void LookAtTarget(Scene& scene, Node* node, const Point3& position);
+HOST_API void LookAtTarget(Scene& scene, Node* node, const Point3& position);
 
 /// Writes images for a scene's materials.
 class SampleImages

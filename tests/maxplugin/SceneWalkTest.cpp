@@ -35,8 +35,8 @@ TEST_F(SceneWalk, NodesStandWhereTheyStoodBelowTheirParents)
     RQX3dEntity* above = Find("Parent", QXClassIds::Entity3d);
     ASSERT_TRUE(entity && above);
     EXPECT_EQ(entity->GetParentEntity(), above);
-    EXPECT_FALSE(entity->IsVisible());
-    EXPECT_TRUE(above->IsVisible());
+    EXPECT_FALSE(entity->IsShown());
+    EXPECT_TRUE(above->IsShown());
     // A quarter turn takes the child from (1, 2, 3) to (2, -1, 6), seen from its parent.
     const JxMat4& world = entity->GetWorldTransform();
     const JxVec3 expected[] = {{0, 0, -1}, {0, 2, 0}, {1, 0, 0}, {12, 36, 19}};
@@ -103,7 +103,7 @@ TEST_F(SceneWalk, MirroredNodesAndBipedsAreReported)
     EXPECT_NE(report.find("Biped Object: Foot....."), std::string::npos);
     RQX3dEntity* floor = Find("FloorRef");
     ASSERT_NE(floor, nullptr);
-    EXPECT_FALSE(floor->IsVisible());
+    EXPECT_FALSE(floor->IsShown());
     EXPECT_EQ(floor->MeshCount(), 0);
 }
 
