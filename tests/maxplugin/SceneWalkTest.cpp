@@ -109,16 +109,16 @@ TEST_F(SceneWalk, MirroredNodesAndBipedsAreReported)
 
 TEST_F(SceneWalk, CancelKeepsWhatWasDone)
 {
-    for (const char* name : {"First", "Second", "Third"})
+    for (const char* name : {"First", "Second", "Third", "Fourth"})
         scene->AddNode(name, MakeShape());
     GetCOREInterface()->WatchProgress([](const Progress& progress) {
-        if (progress.percent > 60)
+        if (progress.percent > 50)
             GetCOREInterface()->SetCancel(true);
     });
     exporter->options.reportLevel = ReportLevel::Steps;
     Export();
     GetCOREInterface()->WatchProgress(nullptr);
-    EXPECT_EQ(file->Count(QXClassIds::Object3d), 1);
-    EXPECT_NE(std::string(exporter->ReportText()).find("Canceled by user at object 2\r\n"),
+    EXPECT_EQ(file->Count(QXClassIds::Object3d), 2);
+    EXPECT_NE(std::string(exporter->ReportText()).find("Canceled by user at object 3\r\n"),
               std::string::npos);
 }
