@@ -100,6 +100,10 @@ public:
     /// Adds a printf-style message to the report, and to the log file when there is one. Messages bring their
     /// own line ends.
     [[gnu::format(printf, 3, 4)]] void Report(int level, const char* format, ...);
+    /// At every level: nobody shall take the file for the whole scene.
+    void ReportNotConverted(const char* what, const std::string& name);
+    /// The same for a part of a node, whose own line in the report has begun.
+    void ReportPartNotConverted(const char* what, const std::string& name);
     /// Blanks for the start of a line, which show how deep in groups a node stands.
     JxString Indentation() const;
     const std::string& ReportText() const { return reportBuffer; }

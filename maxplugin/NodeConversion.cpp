@@ -106,8 +106,10 @@ void Max2Zko::ConvertGeometryNode(Node& node)
     const char* name = node.name.c_str();
     RQX3dEntity* entity = options.exportAsCharacter ? exportContext->CreateBodyPart(name, SourceKey(&node))
                                                     : exportContext->Create3dObject(name, SourceKey(&node));
-    if (entity == nullptr)
+    if (entity == nullptr) {
+        ReportNotConverted("node", node.name);
         return;
+    }
     PlaceEntity(node, *entity);
 
     const bool isBiped = IsBiped(node);
@@ -150,8 +152,10 @@ void Max2Zko::ConvertHelperNode(Node& node)
         PlaceEntity(node, *entity);
         if (options.exportAnimation)
             ConvertNodeAnimation(node, *entity);
+        Report(ReportLevel::Steps, "Done\r\n");
+    } else {
+        ReportPartNotConverted("helper", node.name);
     }
-    Report(ReportLevel::Steps, "Done\r\n");
     if (node.groupHead)
         indentDepth += GroupIndentation;
 }

@@ -27,8 +27,8 @@ HOST_API Mesh MakeBox(const Point3& low, const Point3& high);
 HOST_API Mesh MakeSheet(int columns, int rows, float width, float depth);
 
 /// Stands the node in its parent's space.
-HOST_API TransformController* Place(Scene& scene, Node* node, const Point3& position, const Quat& rotation = {},
-                           const Point3& scale = {1, 1, 1});
+HOST_API TransformController* Place(Scene& scene, Node* node, const Point3& position,
+                                    const Quat& rotation = {}, const Point3& scale = {1, 1, 1});
 
 /// Stands the node in its parent's space and turns its -z axis to its target.
 HOST_API void LookAtTarget(Scene& scene, Node* node, const Point3& position);

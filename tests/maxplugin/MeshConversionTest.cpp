@@ -195,7 +195,7 @@ TEST_F(MeshConversion, FurtherChannelsBecomeChannelsOfFloats)
     mesh.GetChannelVertexData(vertex, 1, unnamed);
     EXPECT_EQ(unnamed[0], 5);
     EXPECT_EQ(unnamed[1], 1 - 1);
-    const std::string report = exporter->ReportText();
+    const std::string& report = exporter->ReportText();
     EXPECT_NE(report.find("Unknown character 'q' at for component 0."), std::string::npos) << report;
 }
 

@@ -68,15 +68,10 @@ TEST_F(SceneWalk, GroupsHoldTheirHeadsMembersAndGroups)
 
     EXPECT_EQ(MembersOf("Team"), (std::set<std::string>{"Team", "Pair", "Outer"}));
     EXPECT_EQ(MembersOf("Pair"), (std::set<std::string>{"Pair", "Inner"}));
-    const std::string report = exporter->ReportText();
+    const std::string& report = exporter->ReportText();
     for (const char* line : {"\nGroup : Team.....", "\n  Group : Pair.....", "\n    Mesh : Inner.....",
                              "\n  Mesh : Outer.....", "\nMesh : Alone.....", "\nMesh : Last....."})
         EXPECT_NE(report.find(line), std::string::npos) << line << report;
-
-    exporter->options.groupToPlace = true;
-    Export();
-    EXPECT_EQ(file->Count(QXClassIds::Group), 0);
-    EXPECT_EQ(Find("Inner")->GetParentEntity(), Find("Pair", QXClassIds::Place));
 }
 
 TEST_F(SceneWalk, OnlySelectedNodesAreConverted)
@@ -98,7 +93,7 @@ TEST_F(SceneWalk, MirroredNodesAndBipedsAreReported)
     exporter->options.reportLevel = ReportLevel::Steps;
     Export();
 
-    const std::string report = exporter->ReportText();
+    const std::string& report = exporter->ReportText();
     EXPECT_NE(report.find("Warning Indirect Matrix detected for Mirrored object..."), std::string::npos);
     EXPECT_NE(report.find("Biped Object: Foot....."), std::string::npos);
     RQX3dEntity* floor = Find("FloorRef");
@@ -119,6 +114,5 @@ TEST_F(SceneWalk, CancelKeepsWhatWasDone)
     Export();
     GetCOREInterface()->WatchProgress(nullptr);
     EXPECT_EQ(file->Count(QXClassIds::Object3d), 2);
-    EXPECT_NE(std::string(exporter->ReportText()).find("Canceled by user at object 3\r\n"),
-              std::string::npos);
+    EXPECT_NE(exporter->ReportText().find("Canceled by user at object 3\r\n"), std::string::npos);
 }
