@@ -315,6 +315,13 @@ void QXBitmapData::DescribeSlotImage(JxImageDesc& image) const
     image.bytesPerLine = static_cast<int>(std::int64_t{width} * image.bitsPerPixel / 8);
 }
 
+/// For pictures that aren't compressed: only readers make those that are.
+void QXBitmapData::LeaveCompressedFormat()
+{
+    if (IsBlockCompressed(SlotFormat()))
+        currentPixelFormat = JxPixelFormats::Argb8888;
+}
+
 /// Whether the size of the pictures follows that of a new one in the slot.
 bool QXBitmapData::TakesSizeOf(int slot) const
 {
@@ -348,8 +355,7 @@ bool QXBitmapData::CreateSlotImage(int newWidth, int newHeight, int /*bitsPerPix
             flags |= QXBitmapDataFlags::Invalid;
         return false;
     }
-    if (IsBlockCompressed(SlotFormat()))
-        currentPixelFormat = JxPixelFormats::Argb8888;
+    LeaveCompressedFormat();
     QXPicture picture(newWidth, newHeight, SlotFormat());
     if (picture.IsEmpty())
         return false;
@@ -362,11 +368,9 @@ bool QXBitmapData::SetSlotImage(int slot, QXPicture&& picture)
 {
     if (picture.IsEmpty())
         return false;
-    // Only readers make compressed pictures.
-    if (picture.Format() != SlotFormat() && IsBlockCompressed(SlotFormat()))
-        currentPixelFormat = JxPixelFormats::Argb8888;
     if (picture.Format() == SlotFormat())
         return PutPicture(slot, std::move(picture));
+    LeaveCompressedFormat();
     return PutPicture(slot, QXConvertPicture(picture.desc, SlotFormat()));
 }
 
@@ -420,16 +424,20 @@ void QXBitmapData::ChoosePixelFormat(const JxImageDesc& loaded, const JxImageDes
         storedPixelFormat = currentPixelFormat = format;
     else if (wanted != nullptr)
         currentPixelFormat = wantedFormat;
+    if (format != SlotFormat())
+        LeaveCompressedFormat();
 }
 
 bool QXBitmapData::LoadSlot(const char* fileName, int slot)
 {
     const std::size_t countBefore = slots.size();
     const std::uint32_t flagsBefore = flags;
+    const JxString nameBefore = SlotFileName(slot);
     if (fileName == nullptr || !SetSlotFileName(slot, fileName))
         return false;
     if (LoadSlotFile(slot))
         return true;
+    slots[slot].fileName = nameBefore;
     slots.resize(countBefore);
     flags = flagsBefore;
     return false;

@@ -201,6 +201,7 @@ private:
     void KeepCurrentSlotInside();
     void DropPictures();
     JxPixelFormat SlotFormat() const;
+    void LeaveCompressedFormat();
     bool TakesSizeOf(int slot) const;
     bool PutPicture(int slot, QXPicture&& picture);
     void ChoosePixelFormat(const JxImageDesc& loaded, const JxImageDesc* wanted);

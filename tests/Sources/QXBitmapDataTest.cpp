@@ -169,6 +169,13 @@ TEST_F(QXBitmapDataTest, LoadsWhatReadersHandOut)
     ASSERT_NE(bitmap.SaveFormat(), nullptr);
     EXPECT_STREQ(bitmap.SaveFormat()->extension.text, "fake");
 
+    // A format that no picture can be converted to.
+    QXBitmapData shadow(context);
+    shadow.InitStorageMode(QXBitmapStorageMode::VideoShadow);
+    shadow.InitPixelFormat(JxPixelFormats::Dxt5);
+    ASSERT_TRUE(shadow.LoadSlot(file.c_str(), 0));
+    EXPECT_EQ(shadow.PixelAt(2, 1, 0), 0x80102030);
+
     // Nothing stays behind of files that can't be loaded.
     const std::string other = WriteImage("b.fake", 4, 4, JxPixelFormats::Argb8888, 0);
     for (const std::string& bad : {folder.File("missing.fake"), folder.File("a.unknown"), other}) {
@@ -176,6 +183,8 @@ TEST_F(QXBitmapDataTest, LoadsWhatReadersHandOut)
         EXPECT_EQ(bitmap.SlotCount(), 2);
         EXPECT_EQ(bitmap.ImageWidth(), 3);
     }
+    EXPECT_FALSE(bitmap.LoadSlot(folder.File("missing.fake").c_str(), 1));
+    EXPECT_EQ(bitmap.SlotFileName(1), file);
     EXPECT_FALSE(bitmap.LoadSlot(nullptr, 0));
 }
 
