@@ -299,11 +299,6 @@ protected:
     /// To be called when the shape has changed.
     void InvalidateBox();
 
-    // Derived classes that have a shape of their own keep it here.
-    JxBox localBox;
-    JxBox worldBox;
-    JxBox subtreeBox;
-    JxRect screenExtents;
     mutable std::uint32_t renderFlags =
         QX3dRenderFlags::Pickable | QX3dRenderFlags::Shown | QX3dRenderFlags::IsIdentity;
 
@@ -331,13 +326,15 @@ private:
     void LoadSkinNormals(QXChunk& chunk);
     void DetachChildren(bool marked);
 
-    JxMat4 localMatrix;
-    JxMat4 worldMatrix;
-    mutable JxMat4 worldToLocal;
-    RenderNode node{this};
+    // What a move touches in each entity below it stands together.
+    mutable int indexInParent = 0; ///< at most; it falls when siblings leave
     RQX3dEntity* parent = nullptr;
     JxArray<RQX3dEntity*> children;
-    mutable int indexInParent = 0; ///< at most; it falls when siblings leave
+    JxMat4 localMatrix;
+    JxMat4 worldMatrix;
+    RenderNode node{this};
+
+    mutable JxMat4 worldToLocal;
     std::uint32_t entityFlags = 0;
     QXObjectId owningPlace = 0;
     QXObjectPtrArray meshes;
@@ -346,6 +343,13 @@ private:
     std::unique_ptr<QXSkin> skin;
     std::unique_ptr<JxMat4> previousWorldMatrix; ///< only with QX3dEntityFlags::KeepsPreviousTransform
     JxArray<float> shapeWeights;                 ///< one for each blend shape of the active mesh
+
+protected:
+    // Derived classes that have a shape of their own keep it here.
+    JxBox localBox;
+    JxBox worldBox;
+    JxBox subtreeBox;
+    JxRect screenExtents;
 };
 
 /// A plain thing in 3D space.
