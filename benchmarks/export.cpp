@@ -1,9 +1,11 @@
 #include "benchmarks/Ratio.h"
 
 #include "export/GeMeshDesc.h"
+#include "geometry/mesh/RQXMesh.h"
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstdlib>
 #include <malloc.h>
 #include <new>
@@ -118,5 +120,29 @@ void BuildVertices(benchmark::State& state)
     MeasureAgainst(state, sort, build);
 }
 BENCHMARK(BuildVertices)->Arg(2000)->Arg(200000)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+/// Hands the built vertices and faces to an engine mesh, against a plain copy of them.
+void FillMesh(benchmark::State& state)
+{
+    GeMeshDesc mesh = MakeSheet(static_cast<int>(state.range(0)));
+    mesh.BuildVertices();
+    const auto copy = [&] {
+        std::vector<QXMeshVertex> vertices;
+        vertices.reserve(static_cast<std::size_t>(mesh.vertices.Count()));
+        for (const GeVertex& vertex : mesh.vertices) {
+            const JxVec4 uv = mesh.VertexUV(vertex, 0);
+            vertices.push_back({vertex.position, vertex.normal, {uv.x, uv.y}});
+        }
+        const std::vector<GeFace> faces(mesh.builtFaces.begin(), mesh.builtFaces.end());
+        benchmark::DoNotOptimize(faces.data());
+        benchmark::DoNotOptimize(vertices.data());
+    };
+    const auto fill = [&] {
+        RQXMesh engineMesh(nullptr);
+        mesh.FillMesh(engineMesh);
+    };
+    MeasureAgainst(state, copy, fill);
+}
+BENCHMARK(FillMesh)->Arg(200000)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 } // namespace

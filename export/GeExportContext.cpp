@@ -56,6 +56,7 @@ T* GeExportContext::List(KeyMap<T>& map, GeSourceKey key, T* object)
 RQX3dEntity* GeExportContext::CreateEntity(const char* name, GeSourceKey key)
 {
     auto* entity = Make<RQX3dEntity>(QXClassIds::Entity3d, name);
+    // Helpers have no shape, just like entities that were targets.
     if (entity)
         entity->SetEntityFlags(QX3dEntityFlags::ReleasedAsTarget);
     return List(entities, key, entity);
@@ -219,15 +220,16 @@ void GeExportContext::DeleteObjects(const JxArray<QXObject*>& objects)
     engineContext->DestroyObjects(ids.begin(), ids.Count());
 }
 
-void GeExportContext::Forget(const JxArray<QXObject*>& objects)
+void GeExportContext::Forget(JxArray<QXObject*> objects)
 {
-    JxBitSet ids;
     for (const QXObject* object : objects) {
-        ids.SetBit(object->GetId());
         meshDescs.Remove(GeKeyOf(object));
         layersByBase.Remove(GeKeyOf(object));
     }
-    const auto isGone = [&](const QXObject* object) { return object && ids.TestBit(object->GetId()); };
+    std::sort(objects.begin(), objects.end());
+    const auto isGone = [&](QXObject* object) {
+        return std::binary_search(objects.begin(), objects.end(), object);
+    };
     const auto cleanList = [&](auto& list) {
         list.Resize(static_cast<int>(std::remove_if(list.begin(), list.end(), isGone) - list.begin()));
     };
@@ -259,4 +261,11 @@ void GeExportContext::Forget(const JxArray<QXObject*>& objects)
     cleanPointer(currentAnimation);
     cleanPointer(environment.backgroundTexture);
     cleanPointer(environment.startingCamera);
+    for (const std::unique_ptr<GeTextureLayers>& layers : textureLayers) {
+        cleanPointer(layers->base);
+        for (int i = layers->stages.Count() - 1; i >= 0; --i) {
+            if (isGone(layers->stages[i].material))
+                layers->stages.RemoveAt(i);
+        }
+    }
 }

@@ -187,7 +187,7 @@ private:
 
     void DeleteObjects(const JxArray<QXObject*>& objects);
     /// Drops objects that are going to be destroyed from all lists and maps.
-    void Forget(const JxArray<QXObject*>& objects);
+    void Forget(JxArray<QXObject*> objects);
 
     void DropEmptyAnimations();
     void ApplyLevelSettings(QXObjectIdList& list);

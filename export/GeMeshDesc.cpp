@@ -83,6 +83,57 @@ static bool AreBelow(const GeCorners& indexes, int count)
 }
 
 namespace {
+/// Which values the vertices get, beside the active channels.
+struct UsedValues
+{
+    bool colors;
+    bool normals;
+};
+} // namespace
+
+/// Drops the lists that don't name an existing value for each corner, and finds out what there is enough of.
+static UsedValues PrepareValues(GeMeshDesc& mesh)
+{
+    const auto prepare = [&](JxArray<GeCorners>& corners, int valueCount) {
+        const auto exist = [=](const GeCorners& indexes) { return AreBelow(indexes, valueCount); };
+        if (corners.Count() != mesh.faces.Count() || !std::all_of(corners.begin(), corners.end(), exist))
+            corners.Clear();
+        return !corners.IsEmpty() || valueCount >= mesh.points.Count();
+    };
+    mesh.activeChannels = 0;
+    while (mesh.activeChannels < GeMeshDesc::MaxChannels && !mesh.uvs[mesh.activeChannels].IsEmpty())
+        ++mesh.activeChannels;
+    for (int channel = 0; channel < mesh.activeChannels; ++channel) {
+        // Without one of them the others can't be told apart.
+        if (!prepare(mesh.uvFaces[channel], mesh.uvs[channel].Count()))
+            mesh.activeChannels = 0;
+    }
+    return {.colors = prepare(mesh.colorFaces, mesh.colors.Count()),
+            .normals = prepare(mesh.normalFaces, mesh.normals.Count())};
+}
+
+/// The vertex for a corner of a face, or for the point alone where no list names values by corner.
+static GeVertex MakeVertex(const GeMeshDesc& mesh, const UsedValues& used, int point, int face = 0,
+                           int corner = 0)
+{
+    const auto indexIn = [=](const JxArray<GeCorners>& corners) {
+        return corners.IsEmpty() ? point : corners[face][corner];
+    };
+    GeVertex vertex;
+    vertex.pointIndex = point;
+    vertex.position = mesh.points[point];
+    if (used.normals) {
+        vertex.normalIndex = indexIn(mesh.normalFaces);
+        vertex.normal = mesh.normals[vertex.normalIndex];
+    }
+    if (used.colors)
+        vertex.colorIndex = indexIn(mesh.colorFaces);
+    for (int channel = 0; channel < mesh.activeChannels; ++channel)
+        vertex.uvIndex[channel] = indexIn(mesh.uvFaces[channel]);
+    return vertex;
+}
+
+namespace {
 /// Finds built vertices by their values.
 class VertexTable
 {
@@ -119,7 +170,7 @@ private:
             sum += 3.1f * uv.x + 4.7f * uv.y;
         }
         // 0 and -0 are equal, so they need the same bits.
-        const std::uint32_t spread = std::bit_cast<std::uint32_t>(sum + 0.0f) * 0x9E3779B1u >> 24;
+        const std::uint32_t spread = std::bit_cast<std::uint32_t>(sum + 0.0f) * 0x9E3779B1u >> 20;
         return static_cast<std::uint32_t>(vertex.pointIndex) + spread;
     }
 
@@ -177,53 +228,26 @@ bool GeMeshDesc::BuildVertices(bool expand)
     if (faces.IsEmpty() || points.IsEmpty() || !std::all_of(faces.begin(), faces.end(), namesPoints))
         return false;
 
-    // Values are named by corner where a list does so for all faces, and by point otherwise.
-    const auto prepare = [&](JxArray<GeCorners>& corners, int valueCount) {
-        const auto namesValues = [=](const GeCorners& indexes) { return AreBelow(indexes, valueCount); };
-        if (!expand || corners.Count() != faces.Count() ||
-            !std::all_of(corners.begin(), corners.end(), namesValues))
-            corners.Clear();
-        return !corners.IsEmpty() || valueCount >= points.Count();
-    };
-    while (activeChannels < MaxChannels && !uvs[activeChannels].IsEmpty())
-        ++activeChannels;
-    for (int channel = 0; channel < activeChannels; ++channel) {
-        if (!prepare(uvFaces[channel], uvs[channel].Count()))
-            activeChannels = 0;
-    }
-    const bool hasColors = prepare(colorFaces, colors.Count());
-    const bool hasNormals = prepare(normalFaces, normals.Count());
-
-    const auto makeVertex = [&](int point, int face, int corner) {
-        const auto indexIn = [=](const JxArray<GeCorners>& corners) {
-            return corners.IsEmpty() ? point : corners[face][corner];
-        };
-        GeVertex vertex;
-        vertex.pointIndex = point;
-        vertex.position = points[point];
-        if (hasNormals) {
-            vertex.normalIndex = indexIn(normalFaces);
-            vertex.normal = normals[vertex.normalIndex];
-        }
-        if (hasColors)
-            vertex.colorIndex = indexIn(colorFaces);
-        for (int channel = 0; channel < activeChannels; ++channel)
-            vertex.uvIndex[channel] = indexIn(uvFaces[channel]);
-        return vertex;
-    };
-
     builtFaces = faces;
     vertices.Reserve(points.Count());
     if (!expand) {
+        normalFaces.Clear();
+        colorFaces.Clear();
+        for (JxArray<GeCorners>& corners : uvFaces)
+            corners.Clear();
+        const UsedValues used = PrepareValues(*this);
         for (int point = 0; point < points.Count(); ++point)
-            vertices.PushBack(makeVertex(point, 0, 0));
+            vertices.PushBack(MakeVertex(*this, used, point));
         return true;
     }
+
+    const UsedValues used = PrepareValues(*this);
     VertexTable table(*this);
     for (int face = 0; face < faces.Count(); ++face) {
-        for (int corner = 0; corner < 3; ++corner)
-            builtFaces[face].corners[corner] =
-                table.FindOrAdd(makeVertex(faces[face].corners[corner], face, corner));
+        for (int corner = 0; corner < 3; ++corner) {
+            const GeVertex vertex = MakeVertex(*this, used, faces[face].corners[corner], face, corner);
+            builtFaces[face].corners[corner] = table.FindOrAdd(vertex);
+        }
     }
 
     JxArray<int> movedBy;

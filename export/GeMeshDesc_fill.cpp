@@ -2,6 +2,8 @@
 #include "geometry/mesh/QXMesh.h"
 #include "render/rasterizer/QXRenderStates.h"
 
+#include <algorithm>
+
 static void FillGeometry(const GeMeshDesc& description, QXMesh& mesh)
 {
     const JxArray<GeVertex>& vertices = description.vertices;

@@ -276,5 +276,9 @@ TEST_F(GeExportContextTest, MeshesKeepTheNormalsOfTheirDescription)
     EXPECT_EQ(std::abs(firstNormal(2, false, true).z), 1.0f) << "too few count as none";
     EXPECT_EQ(firstNormal(0, true, true), JxVec3{}) << "unlit meshes need none";
 
+    GeMeshDesc unbuilt;
+    unbuilt.points.PushBack({});
+    EXPECT_FALSE(unbuilt.BuildVertices());
+    EXPECT_EQ(scene->CreateMesh(&unbuilt, "empty", 0, true)->GetVertexCount(), 0);
     EXPECT_EQ(scene->CreateMesh(nullptr, "empty", 0, true)->GetVertexCount(), 0);
 }
