@@ -6,13 +6,19 @@
 #include "behavior/QXBehavior.h"
 #include "behavior/QXBehaviorIO.h"
 #include "behavior/QXBehaviorLink.h"
+#include "behavior/QXDataArray.h"
 #include "behavior/QXGroup.h"
+#include "behavior/QXInterfaceObjectManager.h"
 #include "behavior/QXLevel.h"
+#include "behavior/QXMidiSound.h"
 #include "behavior/QXParameterIn.h"
 #include "behavior/QXParameterOperation.h"
 #include "behavior/QXParameterOut.h"
 #include "behavior/QXParameterVariable.h"
 #include "behavior/QXScene.h"
+#include "behavior/QXSound.h"
+#include "behavior/QXSynchroObjects.h"
+#include "behavior/QXWaveSound.h"
 
 namespace {
 using Ids = QXClassIds;
@@ -24,7 +30,6 @@ constexpr auto Create = &QXCreateObjectOf<T>;
 template <class T>
 constexpr auto Release = &QXReleaseObjectOf<T>;
 
-// A row without create and release waits for its class.
 constexpr QXClassDefinition CoreClasses[] = {
     {.name = "QXObject",
      .id = Ids::Object,
@@ -109,6 +114,8 @@ constexpr QXClassDefinition CoreClasses[] = {
      .parent = Ids::Object,
      .typeName = "Synchronization Object",
      .parameterGuid = {0x2314A763, 0xC2F49238},
+     .create = Create<QXSynchroObject>,
+     .release = Release<QXSynchroObject>,
      .flags = AlwaysReuse,
      .toldOf = {Ids::BeObject}},
     {.name = "QXStateObject",
@@ -116,18 +123,24 @@ constexpr QXClassDefinition CoreClasses[] = {
      .parent = Ids::Object,
      .typeName = "State",
      .parameterGuid = {0xABE13353, 0xA2834124},
+     .create = Create<QXStateObject>,
+     .release = Release<QXStateObject>,
      .flags = AlwaysReuse},
     {.name = "QXCriticalSectionObject",
      .id = Ids::CriticalSectionObject,
      .parent = Ids::Object,
      .typeName = "Critical Section",
      .parameterGuid = {0x9438212A, 0xC2F4312C},
+     .create = Create<QXCriticalSectionObject>,
+     .release = Release<QXCriticalSectionObject>,
      .flags = AlwaysReuse,
      .toldOf = {Ids::BeObject}},
     {.name = "QXInterfaceObjectManager",
      .id = Ids::InterfaceObjectManager,
      .parent = Ids::Object,
      .typeName = "QuillmarInterfaceObject",
+     .create = Create<QXInterfaceObjectManager>,
+     .release = Release<QXInterfaceObjectManager>,
      .flags = NeverReuse},
     {.name = "QXBeObject",
      .id = Ids::BeObject,
@@ -178,12 +191,16 @@ constexpr QXClassDefinition CoreClasses[] = {
      .id = Ids::Sound,
      .parent = Ids::BeObject,
      .typeName = "Sound",
-     .parameterGuid = {0x40194410, 0x3A773F80}},
+     .parameterGuid = {0x40194410, 0x3A773F80},
+     .create = Create<QXSound>,
+     .release = Release<QXSound>},
     {.name = "QXDataArray",
      .id = Ids::DataArray,
      .parent = Ids::BeObject,
      .typeName = "Array",
      .parameterGuid = {0x024D52F1, 0x678223B2},
+     .create = Create<QXDataArray>,
+     .release = Release<QXDataArray>,
      .toldOf = {Ids::Object},
      .dependencyDefaults = {2},
      .optionCounts = {2, 1},
@@ -193,12 +210,16 @@ constexpr QXClassDefinition CoreClasses[] = {
      .parent = Ids::Sound,
      .typeName = "Wave Sound",
      .parameterGuid = {0x4BF74E5E, 0x45F409EF},
+     .create = Create<QXWaveSound>,
+     .release = Release<QXWaveSound>,
      .toldOf = {Ids::BeObject}},
     {.name = "QXMidiSound",
      .id = Ids::MidiSound,
      .parent = Ids::Sound,
      .typeName = "Midi Sound",
-     .parameterGuid = {0x4B81218B, 0x2EB7145E}},
+     .parameterGuid = {0x4B81218B, 0x2EB7145E},
+     .create = Create<QXMidiSound>,
+     .release = Release<QXMidiSound>},
 };
 } // namespace
 

@@ -12,6 +12,7 @@
 #include "behavior/QXBehavior.h"
 #include "behavior/QXObjectDeclaration.h"
 #include "behavior/QXParameter.h"
+#include "behavior/QXSoundInterfaces.h"
 #include "mathlib/JxHashMap.h"
 #include "mathlib/JxSharedLibrary.h"
 #include "mathlib/QXPathSplitter.h"
@@ -248,9 +249,9 @@ QXBitmapReader* QXPluginManager::FindBitmapReader(const char* extension, const Q
     return static_cast<QXBitmapReader*>(FindReader(extension, guid, QXBitmapReaders));
 }
 
-QXDataReader* QXPluginManager::FindSoundReader(const char* extension, const QXGuid* guid) const
+QXSoundReader* QXPluginManager::FindSoundReader(const char* extension, const QXGuid* guid) const
 {
-    return FindReader(extension, guid, QXSoundReaders);
+    return static_cast<QXSoundReader*>(FindReader(extension, guid, QXSoundReaders));
 }
 
 QXMovieReader* QXPluginManager::FindMovieReader(const char* extension, const QXGuid* guid) const

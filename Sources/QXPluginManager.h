@@ -9,6 +9,7 @@
 class QXBitmapReader;
 class QXDataReader;
 class QXMovieReader;
+class QXSoundReader;
 struct QXObjectDeclaration;
 struct QXRasterizerInfo;
 
@@ -81,7 +82,7 @@ public:
     QXDataReader* CreateReaderByGuid(const QXGuid& guid, int category) const;
     QXDataReader* CreateReaderByExtension(const char* extension, int category) const;
     QXBitmapReader* FindBitmapReader(const char* extension, const QXGuid* guid = nullptr) const;
-    QXDataReader* FindSoundReader(const char* extension, const QXGuid* guid = nullptr) const;
+    QXSoundReader* FindSoundReader(const char* extension, const QXGuid* guid = nullptr) const;
     QXMovieReader* FindMovieReader(const char* extension, const QXGuid* guid = nullptr) const;
 
     void InitContext(QXEngineContext* context);

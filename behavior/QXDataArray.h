@@ -6,8 +6,6 @@
 #include "mathlib/JxString.h"
 #include "mathlib/QXGuid.h"
 
-class QXParameterOut;
-
 enum class QXColumnType : std::int32_t
 {
     None = 0,
@@ -93,12 +91,14 @@ private:
     /// Calls visit(cell, column) for every cell of the columns of that type.
     template <typename Visit>
     void ForEachCell(QXColumnType type, Visit visit) const;
+    /// Null for an empty cell.
     QXParameter* GetParameter(const QXArrayCell& cell) const;
+    bool OwnsParameter(const QXArrayCell& cell) const;
+    /// A new parameter that the array owns.
     QXParameter* MakeParameter(const QXGuid& type);
-    bool IsObjectType(const QXArrayColumn& column) const;
 
-    void SaveCell(QXChunk& chunk, QXSceneFile* file, const QXArrayCell& cell, QXColumnType type) const;
-    bool LoadColumns(QXChunk& chunk);
+    void SaveCell(QXChunk& chunk, QXSceneFile* file, const QXArrayCell& cell, QXColumnType type);
+    void LoadColumns(QXChunk& chunk);
     void LoadRows(QXChunk& chunk, QXSceneFile* file);
     QXArrayCell LoadCell(QXChunk& chunk, QXSceneFile* file, const QXArrayColumn& column);
 

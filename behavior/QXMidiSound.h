@@ -20,7 +20,9 @@ public:
     QXResult SetFileName(const char* file);
 
 private:
-    QXMidiManager* GetManager() const;
+    /// Whether the manager that made the source is still there to use it.
+    bool HasSource() const;
 
+    QXMidiManager* manager = nullptr;
     QXSoundSource source = nullptr;
 };

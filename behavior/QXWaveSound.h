@@ -73,34 +73,40 @@ private:
 
     bool HasFlag(std::uint32_t flag) const { return (flags & flag) != 0; }
     void SetFlag(std::uint32_t flag, bool on) { flags = on ? flags | flag : flags & ~flag; }
-    /// Null without manager and while nothing is loaded.
-    QXSoundManager* GetManagerOfSource() const { return source != nullptr ? GetManager() : nullptr; }
+    /// Null without manager, or when the context put another in its place.
     QXSoundManager* GetManager() const;
+    /// Null also while nothing is loaded.
+    QXSoundManager* GetManagerOfSource() const { return source != nullptr ? GetManager() : nullptr; }
+    void ReadValues(QXSoundMixing& mixingOut, QXSound3dValues& values3dOut) const;
+    void WriteValues();
     QXSound3dValues Read3dValues(std::uint32_t mask) const;
-    void LoadSettings(QXChunk& chunk, const char* file);
+    void LoadSettings(QXChunk& chunk);
 
     // Loading
-    void RefreshValues();
-    void WriteValues();
     void Release();
     void ReleaseReader();
     QXResult LoadThroughReader();
     bool OpenReader();
+    bool FillBuffer();
     bool LoadWhole();
     QXResult MakeBlankSound();
-    void ReportReaderFailure();
+    /// Always false.
+    bool ReportReaderFailure();
 
     // The buffer
     bool CopyIntoBuffer(int offset, const std::uint8_t* data, int size);
+    /// Moves the first bytes into a new buffer; false when there is none to be had.
     bool ReplaceBuffer(int keptSize, int newSize);
-    QXResult WriteBlock(const std::uint8_t* data, int size);
-    void FillSilence(bool advance);
+    void Silence(int offset, int size);
 
     // Streaming
-    QXResult StreamBlocks(int elapsed);
+    bool StreamBlocks(int elapsed);
+    bool WriteBlock(const std::uint8_t* data, int size);
     void SkipAhead(int elapsed);
+    void FillSilence(bool advance);
     void StopAtEnd();
 
+    QXSoundManager* manager = nullptr;
     QXSoundSource source = nullptr;
     std::uint32_t flags = 1;
     QXObjectId attachedObject = 0; ///< that the sound follows

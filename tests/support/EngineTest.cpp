@@ -1,6 +1,7 @@
 #include "tests/support/EngineTest.h"
 
 #include "Sources/QXEngine.h"
+#include "Sources/QXFile.h"
 
 static int KeepConsoleText(const QXInterfaceMessage& message, std::intptr_t data)
 {
@@ -29,4 +30,16 @@ void EngineTest::MakeContext()
     QXDeleteContext(context);
     QXNewContext(context, nullptr, nullptr);
     context->SetInterfaceMode(0, KeepConsoleText, reinterpret_cast<std::intptr_t>(&console));
+}
+
+QXResult EngineTest::SaveObjects(const std::string& path, const std::vector<QXObject*>& objects)
+{
+    constexpr std::uint32_t Everything = ~0u;
+    const std::unique_ptr<QXSceneFile> file = context->CreateSceneFile();
+    const QXResult begun = file->BeginSave(path.c_str(), Everything);
+    if (begun != 0)
+        return begun;
+    for (QXObject* object : objects)
+        file->AddObject(object, Everything);
+    return file->CompleteSave();
 }

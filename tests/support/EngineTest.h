@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <vector>
 
 /// A test in a started engine with one context, which writes its console lines into `console`. Tests that
 /// need more classes register them in their constructor's body and call MakeContext again.
@@ -23,6 +24,9 @@ protected:
     {
         return static_cast<T*>(context->CreateObject(id, name, options));
     }
+
+    /// Writes a scene file of the objects.
+    QXResult SaveObjects(const std::string& path, const std::vector<QXObject*>& objects);
 
     QXEngineContext* context = nullptr;
     std::string console;
