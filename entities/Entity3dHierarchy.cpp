@@ -1,5 +1,5 @@
-#include "Sources/QXClassRegistry.h"
 #include "Sources/QXEngineContext.h"
+#include "Sources/QXObjectCast.h"
 #include "animation/QXSkin.h"
 #include "behavior/QXScene.h"
 #include "entities/Entity3d.h"
@@ -29,8 +29,14 @@ RQX3dEntity::RQX3dEntity(QXEngineContext* context, const char* name) : RQXRender
         manager->GetRootNode().AddChild(node);
 }
 
-// Neither parent nor children are looked at: in a clear-all they may be gone.
-RQX3dEntity::~RQX3dEntity() = default;
+// Neither parent nor children are looked at: in a clear-all they may be gone. The root knows only those that
+// were never told of their end, such as an entity whose derived class could not be made.
+RQX3dEntity::~RQX3dEntity()
+{
+    QXRenderManager* manager = QXGetRenderManager(GetContext());
+    if (manager != nullptr && node.GetParent() == &manager->GetRootNode())
+        manager->GetRootNode().RemoveChild(node);
+}
 
 QXClassId RQX3dEntity::ClassId() const
 {
@@ -164,17 +170,20 @@ bool RQX3dEntity::AttachChild(RQX3dEntity* child, bool keepWorld)
 bool RQX3dEntity::AttachChildren(const JxArray<QXObject*>& objects, bool keepWorld)
 {
     bool attached = false;
-    for (QXObject* object : objects)
-        object->AddObjectFlags(QXObjectFlags::Mark);
     for (QXObject* object : objects) {
-        if (!QXObjectDerivesFrom(object, QXClassIds::Entity3d))
-            continue;
-        RQX3dEntity* entity = static_cast<RQX3dEntity*>(object);
-        if (entity->parent == nullptr || !entity->parent->HasObjectFlags(QXObjectFlags::Mark))
+        if (object != nullptr)
+            object->AddObjectFlags(QXObjectFlags::Mark);
+    }
+    for (QXObject* object : objects) {
+        RQX3dEntity* entity = QXCastObject<RQX3dEntity>(object, QXClassIds::Entity3d);
+        if (entity != nullptr &&
+            (entity->parent == nullptr || !entity->parent->HasObjectFlags(QXObjectFlags::Mark)))
             attached |= entity->AttachToParent(this, keepWorld);
     }
-    for (QXObject* object : objects)
-        object->RemoveObjectFlags(QXObjectFlags::Mark);
+    for (QXObject* object : objects) {
+        if (object != nullptr)
+            object->RemoveObjectFlags(QXObjectFlags::Mark);
+    }
     return attached;
 }
 
@@ -325,10 +334,8 @@ QXObject* RQX3dEntity::GetOwningPlace() const
 
 void RQX3dEntity::SetOwningPlace(QXObjectId place)
 {
-    const QXObject* object = GetContext() != nullptr ? GetContext()->GetObject(place) : nullptr;
-    const QXSceneObject* owner = QXObjectDerivesFrom(object, QXClassIds::SceneObject)
-                                     ? static_cast<const QXSceneObject*>(object)
-                                     : nullptr;
+    QXObject* object = GetContext() != nullptr ? GetContext()->GetObject(place) : nullptr;
+    const QXSceneObject* owner = QXCastObject<QXSceneObject>(object, QXClassIds::SceneObject);
     for (RQX3dEntity* entity = this; entity != nullptr; entity = NextBelow(this, entity, true)) {
         entity->owningPlace = place;
         for (int i = 0; owner != nullptr && i < owner->GetSceneCount(); ++i)

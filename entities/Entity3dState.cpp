@@ -163,9 +163,8 @@ void RQX3dEntity::AttachAnimation(QXObjectAnimation* animation)
 
 void RQX3dEntity::DetachAnimation(QXObjectAnimation* animation)
 {
-    if (animation == nullptr || animations.IsEmpty())
+    if (animations.EraseValue(animation) == nullptr)
         return;
-    animations.EraseValue(animation);
     if (animations.IsEmpty())
         animations.Free();
     LeaveSameScenes(animation);
@@ -560,6 +559,7 @@ void RQX3dEntity::LoadSkinNormals(QXChunk& chunk)
 
 void RQX3dEntity::AfterLoad()
 {
+    RQXRenderObject::AfterLoad();
     for (QXObject* animation : animations)
         static_cast<QXObjectAnimation*>(animation)->FillMissingScaleKey(*this);
     RefreshSkin();

@@ -1,6 +1,7 @@
 #include "render/QXRenderManager.h"
 
 #include "Sources/QXEngineContext.h"
+#include "Sources/QXObjectCast.h"
 #include "Sources/QXVariableManager.h"
 #include "entities/Entity3d.h"
 
@@ -18,8 +19,7 @@ static void KeepOnly(JxArray<T>& array, Keep keep)
 /// The 3D entity of that id; null when it is gone.
 static RQX3dEntity* FindEntity(const QXEngineContext& context, QXObjectId id)
 {
-    QXObject* object = context.GetObject(id);
-    return QXObjectDerivesFrom(object, QXClassIds::Entity3d) ? static_cast<RQX3dEntity*>(object) : nullptr;
+    return QXCastObject<RQX3dEntity>(context.GetObject(id), QXClassIds::Entity3d);
 }
 
 void QXRenderManager::AddMovedEntity(const RQX3dEntity& entity)

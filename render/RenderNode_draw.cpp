@@ -228,11 +228,10 @@ void RenderRootNode::SortTransparent(SceneDrawing& drawing)
     const JxMat4& viewProjection = rasterizer->GetViewProjectionMatrix();
     for (TransparentEntry& entry : transparent) {
         RQX3dEntity& entity = *entry.node->owner;
-        if (QXObjectDerivesFrom(&entity, QXClassIds::Sprite3d)) {
-            // It has turned towards the viewpoint.
+        // Sprites may have turned towards the viewpoint.
+        if (QXObjectDerivesFrom(&entity, QXClassIds::Sprite3d))
             entity.ChangeRenderFlags(0, RenderFlags::BoxCurrent);
-            entity.RecomputeBox(true);
-        }
+        entity.RecomputeBox(true);
         JxMat4 matrix;
         JxMultiplyMatrices(matrix, viewProjection, entity.GetWorldTransform());
         JxBoxDepthRange(matrix, entity.GetOwnLocalBox(), entry.nearest, entry.farthest);
