@@ -293,6 +293,8 @@ void QXObjectManager::ReleaseBehavior(QXObject* object)
     if (behavior->FindOwnerObject() != nullptr)
         behavior->InvokeCallback(QXBehaviorMessage::Detach);
     behavior->InvokeCallback(QXBehaviorMessage::Delete);
+    if (QXBeObject* owner = behavior->FindOwnerObject(); owner != nullptr && !owner->IsMarkedForDeletion())
+        owner->RemoveScript(behavior);
     Release(GetContext(), object);
 }
 

@@ -2,6 +2,7 @@
 
 #include "Sources/QXBeObject.h"
 #include "Sources/QXClassDefinition.h"
+#include "behavior/QXBehavior.h"
 #include "behavior/QXGroup.h"
 #include "behavior/QXLevel.h"
 #include "behavior/QXScene.h"
@@ -138,6 +139,9 @@ TEST_F(QXObjectManagerTest, ClearAllSparesSurvivorsAndCutsTheirTies)
     auto* group = Create<QXGroup>(QXClassIds::Group);
     group->AddObject(survivor);
     survivor->SetAppData(this);
+    auto* script = Create<QXBehavior>(QXClassIds::Behavior);
+    script->SetOwner(survivor);
+    survivor->AddScript(script);
     survivor->AddObjectFlags(QXObjectFlags::SurvivesClearAll);
     context->ClearAll();
 
@@ -145,6 +149,7 @@ TEST_F(QXObjectManagerTest, ClearAllSparesSurvivorsAndCutsTheirTies)
     EXPECT_EQ(context->GetObjectManager()->GetHighestId(), survivor->GetId());
     EXPECT_EQ(context->CountObjectsOfClass(QXClassIds::BeObject), 1);
     EXPECT_EQ(survivor->GetAppData(), nullptr);
+    EXPECT_EQ(survivor->GetScriptCount(), 0);
     auto* nextGroup = Create<QXGroup>(QXClassIds::Group);
     auto* nextScene = Create<QXScene>(QXClassIds::Scene);
     EXPECT_FALSE(survivor->IsInGroup(nextGroup));
