@@ -85,6 +85,7 @@ void RQXMesh::BuildNormals()
         return;
     CheckIndices();
     meshFlags |= Flags::ComputedNormals | Flags::NormalsChanged | Flags::FaceNormalsValid;
+    RefillBuffers();
     QXBuildVertexNormals(faces.begin(), faceIndices.begin(), faces.Count(), vertices.begin(),
                          vertices.Count());
 }

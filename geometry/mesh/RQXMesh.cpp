@@ -83,10 +83,11 @@ void RQXMesh::PrepareSave(QXSceneFile* file, std::uint32_t saveFlags)
 
 bool RQXMesh::ReferencesObject(const QXObject* object, QXClassId classId) const
 {
-    if (classId == QXClassIds::Material && object != nullptr)
-        for (const std::unique_ptr<QXMaterialGroup>& group : groups)
-            if (group->material == object)
-                return true;
+    // The list of materials is made when somebody asks for it.
+    auto& mesh = const_cast<RQXMesh&>(*this);
+    for (int i = 0; classId == QXClassIds::Material && i < mesh.GetMaterialCount(); ++i)
+        if (mesh.GetMaterial(i) == object)
+            return true;
     return QXMesh::ReferencesObject(object, classId);
 }
 
@@ -96,11 +97,13 @@ QXResult RQXMesh::CollectDependencies(QXDependencyContext& walk, bool nested)
     const QXResult result = QXMesh::CollectDependencies(walk, nested);
     if (result != QXResults::Ok)
         return result;
-    if ((walk.GetClassOptions(QXClassIds::Mesh) & WithMaterials) != 0)
+    if ((walk.GetClassOptions(QXClassIds::Mesh) & WithMaterials) != 0) {
+        EnsureGroups(); // without materials that no face has any more
         ForEachMaterial([&](QXMaterial* material) {
             if (material != nullptr)
                 material->CollectDependencies(walk, true);
         });
+    }
     return QXResults::Ok;
 }
 

@@ -226,10 +226,6 @@ protected:
     /// Whether vertices and faces are made from patches; they are then neither saved nor loaded.
     virtual bool IsMadeOfPatches() const { return false; }
 
-    template <class Call>
-    void ForEachMaterial(Call call);
-    QXMeshDrawCallbacks& NeedCallbacks();
-
     /// Vertex buffers get their data again at the next draw.
     void RefillBuffers() { bufferAge = 0; }
     void ComputeBounds();
@@ -237,9 +233,6 @@ protected:
     /// Faces and lines that name missing vertices name vertex 0 from now on. Whatever reads through the
     /// indexes calls it first, since the setters take any index. Does nothing while there are no vertices.
     void CheckIndices();
-
-    const JxVec2* FindUV(int index, int channel) const;
-    int CountDeformPoints() const;
 
     // Groups
 
@@ -255,31 +248,82 @@ protected:
     void RemoveEmptyGroups();
     /// Takes the new index of each group, for faces and channels; 0 for a group that is gone.
     void RenumberGroups(const JxArray<int>& newIndexes);
-    void ListFacesByGroup();
-    void BuildPrimitives(QXMaterialGroup& group, VertexNumbering& numbering);
-    void OptimizePrimitives();
 
     // Channels
 
     /// Always a new one.
     int AppendChannel(QXMaterial* material, int dataType);
-    template <class Condition>
-    void RemoveChannelsIf(Condition condition);
     void RemoveAllChannels();
-    /// Those whose material is going to be deleted.
-    void RemoveDyingChannels();
     /// Makes a channel without triangles of its own fit the present faces and materials.
     void UpdateChannelTriangles(QXMeshChannel& channel);
 
     // Tangents and blend shapes
 
     void BuildTangentFrames();
-    void BuildCornerTangents();
-    void WeldTangents();
-    void BuildSummedTangents();
     /// How far the shapes reach; the bounds take it in.
     void ComputeBlendShapeExtents();
     void FreeBlendShapeTangents();
+
+    std::uint32_t meshFlags = QXMeshFlags::Visible;
+    JxVec3 boxCenter;
+    float radius = 0.0f;
+    JxBox localBox{{}, {}};
+
+    JxArray<QXMeshVertex> vertices;
+    JxArray<QXVertexColorPair> colors; ///< one for each vertex
+    JxCompactArray<float> weights;
+    JxArray<JxVec3> tangents; ///< one for each vertex with QXMeshFlags::KeepsTangents, else none
+    JxArray<JxVec3> binormals;
+    JxArray<QXVertexBlendRecord> blendRecords;
+    int influenceCount = 0;
+
+    JxArray<QXMeshFace> faces;
+    JxArray<std::uint32_t> faceIndices; ///< three for each face
+    JxArray<std::uint32_t> lines;       ///< two for each line
+    JxArray<std::unique_ptr<QXMaterialGroup>> groups;
+    int lastGroup = 0;     ///< found last; materials are mostly set for many faces in a row
+    JxArray<int> allFaces; ///< the list of a group that has them all; made when it is asked for
+
+    JxArray<QXMeshChannel> channels;
+    std::unique_ptr<ProgressiveMeshData> progressive;
+
+    QXBlendShapeData blendShapes;
+    JxArray<float> blendShapeFactors;
+    float blendShapeReach = 0.0f;
+    JxBox blendShapeBox{{}, {}};
+    /// Made when a mesh with tangents changes its shape: the frames at rest, one for each base vertex, and by
+    /// how much each target turns those of its vertices.
+    JxArray<TangentFrame> baseTangents;
+    JxArray<JxArray<TangentFrame>> tangentDeltas;
+
+    // Towards drawing. Stamps are values of the engine context's change counter.
+
+    std::shared_ptr<QXMeshDrawCallbacks> callbacks;
+    int bufferAge = 0; ///< draws since the buffers were filled
+    int fillCount = 0;
+    int drawCount = 0;
+    std::int32_t changeStamp = 0;
+    std::int32_t setupStamp = -1; ///< -1: work out anew how the mesh is drawn
+
+private:
+    template <class Call>
+    void ForEachMaterial(Call call);
+    QXMeshDrawCallbacks& NeedCallbacks();
+    const JxVec2* FindUV(int index, int channel) const;
+    int CountDeformPoints() const;
+
+    void ListFacesByGroup();
+    void BuildPrimitives(QXMaterialGroup& group, VertexNumbering& numbering);
+    void OptimizePrimitives();
+
+    template <class Condition>
+    void RemoveChannelsIf(Condition condition);
+    /// Those whose material is going to be deleted.
+    void RemoveDyingChannels();
+
+    void BuildCornerTangents();
+    void WeldTangents();
+    void BuildSummedTangents();
 
     // Saved state
 
@@ -317,45 +361,4 @@ protected:
     std::uint32_t LoadLegacyVertices(QXChunk& chunk);
     void LoadLegacyFaces(QXChunk& chunk);
     void LoadLegacyLines(QXChunk& chunk);
-
-    std::uint32_t meshFlags = QXMeshFlags::Visible;
-    JxVec3 boxCenter;
-    float radius = 0.0f;
-    JxBox localBox{{}, {}};
-
-    JxArray<QXMeshVertex> vertices;
-    JxArray<QXVertexColorPair> colors; ///< one for each vertex
-    JxCompactArray<float> weights;
-    JxArray<JxVec3> tangents; ///< one for each vertex with QXMeshFlags::KeepsTangents, else none
-    JxArray<JxVec3> binormals;
-    JxArray<QXVertexBlendRecord> blendRecords;
-    int influenceCount = 0;
-
-    JxArray<QXMeshFace> faces;
-    JxArray<std::uint32_t> faceIndices; ///< three for each face
-    JxArray<std::uint32_t> lines;       ///< two for each line
-    JxArray<std::unique_ptr<QXMaterialGroup>> groups;
-    int lastGroup = 0; ///< found last; materials are mostly set for many faces in a row
-    JxArray<int> allFaces;
-
-    JxArray<QXMeshChannel> channels;
-    std::unique_ptr<ProgressiveMeshData> progressive;
-
-    QXBlendShapeData blendShapes;
-    JxArray<float> blendShapeFactors;
-    float blendShapeReach = 0.0f;
-    JxBox blendShapeBox{{}, {}};
-    /// Made when a mesh with tangents changes its shape: the frames at rest, one for each base vertex, and by
-    /// how much each target turns those of its vertices.
-    JxArray<TangentFrame> baseTangents;
-    JxArray<JxArray<TangentFrame>> tangentDeltas;
-
-    // Towards drawing. Stamps are values of the engine context's change counter.
-
-    std::shared_ptr<QXMeshDrawCallbacks> callbacks;
-    int bufferAge = 0; ///< draws since the buffers were filled
-    int fillCount = 0;
-    int drawCount = 0;
-    std::int32_t changeStamp = 0;
-    std::int32_t setupStamp = -1; ///< -1: work out anew how the mesh is drawn
 };
