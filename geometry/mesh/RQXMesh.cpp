@@ -6,6 +6,7 @@
 #include "Sources/QXFile.h"
 #include "Sources/QXResult.h"
 #include "geometry/material/QXMaterial.h"
+#include "geometry/mesh/MeshSections.h"
 
 #include <algorithm>
 
@@ -75,9 +76,8 @@ void RQXMesh::ForEachMaterial(Call call)
 
 void RQXMesh::PrepareSave(QXSceneFile* file, std::uint32_t saveFlags)
 {
-    constexpr std::uint32_t groupSection = 0x100000;
     QXMesh::PrepareSave(file, saveFlags);
-    if ((saveFlags & groupSection) != 0)
+    if ((saveFlags & MeshSections::Groups) != 0)
         ForEachMaterial([&](QXMaterial* material) { file->AddObject(material, saveFlags); });
 }
 

@@ -1,7 +1,10 @@
 #include "Sources/QXChunk.h"
+#include "geometry/material/RQXMaterial.h"
 #include "geometry/mesh/MeshSections.h"
 #include "tests/geometry/MeshTest.h"
 #include "tests/support/ChunkSections.h"
+#include "tests/support/SceneFileReader.h"
+#include "tests/support/TempFolder.h"
 
 #include <array>
 #include <bit>
@@ -147,6 +150,46 @@ TEST_F(MeshChunkTest, EverythingComesBack)
         EXPECT_EQ(loaded->GetCollapsedVertex(7), 6);
         ExpectSameState(*chunk, *loaded);
     }
+}
+
+TEST_F(MeshChunkTest, ASceneFileHoldsTheMaterials)
+{
+    QXMesh* const mesh = CreateWaves(1, 1);
+    mesh->SetFaceMaterial(0, CreateMaterial("Stone"));
+    mesh->AddChannel(CreateMaterial("Shadow"), true);
+    const TempFolder folder;
+    const std::string path = folder.File("mesh.zko");
+    ASSERT_EQ(SaveObjects(path, {mesh}), 0);
+
+    QXMesh* loaded = nullptr;
+    for (QXObject* object : SceneFileReader(path).LoadInto(*context))
+        if (object->ClassId() == QXClassIds::Mesh)
+            loaded = static_cast<QXMesh*>(object);
+    ASSERT_NE(loaded, nullptr);
+    ASSERT_NE(loaded->GetFaceMaterial(0), nullptr);
+    EXPECT_NE(loaded->GetFaceMaterial(0), mesh->GetFaceMaterial(0));
+    EXPECT_STREQ(loaded->GetFaceMaterial(0)->GetName(), "Stone");
+    ASSERT_EQ(loaded->GetChannelCount(), 1);
+    EXPECT_STREQ(loaded->GetChannelMaterial(0)->GetName(), "Shadow");
+}
+
+TEST_F(MeshChunkTest, MeshesWorkWithoutAContext)
+{
+    RQXMaterial material(nullptr);
+    RQXMesh mesh(nullptr);
+    mesh.SetVertexCount(3);
+    mesh.SetVertexPosition(1, {1, 0, 0});
+    mesh.SetVertexPosition(2, {0, 1, 0});
+    mesh.SetFaceCount(1);
+    mesh.SetFaceVertexIndices(0, 0, 1, 2);
+    mesh.SetFaceMaterial(0, &material);
+    mesh.AddChannel(&material, true);
+    mesh.BuildNormals();
+    EXPECT_EQ(mesh.GetMaterialCount(), 1);
+    RQXMesh loaded(nullptr);
+    EXPECT_EQ(loaded.LoadState(mesh.SaveState(nullptr, WholeState).get(), nullptr), 0);
+    EXPECT_EQ(loaded.GetFaceNormal(0), JxAxisZ);
+    EXPECT_EQ(loaded.GetFaceMaterial(0), nullptr) << "nothing knows the material";
 }
 
 TEST_F(MeshChunkTest, LosesOnlyWhatNeedsAMissingMaterial)
