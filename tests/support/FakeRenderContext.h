@@ -12,9 +12,14 @@
 class FakeRenderContext : public QXRenderContext
 {
 public:
-    explicit FakeRenderContext(const RQXRenderManager& manager, QXEngineContext* context = nullptr)
-        : QXRenderContext(context), rasterizerContext(manager.GetDriver(0)->MakeContext())
+    explicit FakeRenderContext(RQXRenderManager& manager, QXEngineContext* context = nullptr)
+        : QXRenderContext(context), manager(manager), rasterizerContext(manager.GetDriver(0)->MakeContext())
     {}
+    ~FakeRenderContext() override
+    {
+        manager.DetachRasterizerContext(rasterizerContext);
+        manager.GetDriver(0)->DropContext(rasterizerContext);
+    }
 
     QXRasterizerContext* GetRasterizerContext() const override { return rasterizerContext; }
     bool IsTexturingOn() const override { return texturing; }
@@ -53,6 +58,7 @@ public:
     void DetachCompanionTexture(QXTexture*) override {}
     void Add2dTime(float) override {}
 
+    RQXRenderManager& manager;
     QXRasterizerContext* const rasterizerContext;
     JxRect viewRectangle;
     JxRect windowRectangle;

@@ -1,0 +1,262 @@
+#include "entities/sprites/Entity2d.h"
+
+#include "Sources/QXFile.h"
+#include "behavior/QXLevel.h"
+#include "render/rasterizer/QXRenderStates.h"
+#include "tests/support/ChunkSections.h"
+#include "tests/support/RenderEngineTest.h"
+
+#include <string>
+
+namespace {
+
+using Flags = QX2dEntityFlags;
+
+class Entity2d : public RenderEngineTest
+{
+protected:
+    Entity2d() : view(std::make_unique<FakeRenderContext>(*manager, context))
+    {
+        view->viewRectangle = {20.0f, 10.0f, 220.0f, 110.0f};
+        view->windowRectangle = {0.0f, 0.0f, 400.0f, 300.0f};
+    }
+    ~Entity2d() override { view.reset(); }
+
+    /// Drawn in every scene.
+    RQX2dEntity* Make(const char* name = nullptr, const JxRect& rect = {}, RQX2dEntity* parent = nullptr)
+    {
+        auto* const entity = Create<RQX2dEntity>(QXClassIds::Entity2d, name);
+        entity->AddObjectFlags(QXObjectFlags::WorkingObject);
+        entity->SetScreenRect(rect);
+        entity->SetParent2D(parent);
+        return entity;
+    }
+
+    /// Names of all below the entity, in the order of drawing.
+    static std::string NamesBelow(const RQX2dEntity* top)
+    {
+        std::string names;
+        for (const RQX2dEntity* entity = nullptr; (entity = top->NextInHierarchy2D(entity)) != nullptr;)
+            names += entity->GetName();
+        return names;
+    }
+
+    static JxRect RectOf(const RQX2dEntity* entity)
+    {
+        JxRect rect;
+        entity->GetScreenRect(rect);
+        return rect;
+    }
+
+    std::unique_ptr<FakeRenderContext> view; ///< the main one
+    RasterizerRecorder& recorder = RasterizerRecorder::Instance();
+};
+
+} // namespace
+
+TEST_F(Entity2d, ChildrenFollowTheirParentByTheirAnchors)
+{
+    constexpr std::uint32_t All =
+        Flags::AnchorLeft | Flags::AnchorRight | Flags::AnchorTop | Flags::AnchorBottom;
+    struct Case
+    {
+        std::uint32_t anchors;
+        JxRect expected; ///< after the parent has become larger and moved
+        JxRect expectedBelow;
+    };
+    const Case cases[] = {
+        {Flags::AnchorLeft | Flags::AnchorTop, {20, 20, 40, 40}, {25, 25, 35, 35}},
+        {Flags::AnchorRight | Flags::AnchorBottom, {120, 220, 140, 240}, {125, 225, 135, 235}},
+        {All, {20, 20, 140, 240}, {25, 25, 135, 235}},
+        {0, {40, 60, 60, 80}, {45, 65, 55, 75}},
+    };
+    for (const Case& expected : cases) {
+        RQX2dEntity* const parent = Make("p", {0, 0, 100, 100});
+        RQX2dEntity* const child = Make("c", {10, 10, 30, 30}, parent);
+        RQX2dEntity* const below = Make("b", {15, 15, 25, 25}, child);
+        child->ChangeFlags2D(expected.anchors, All & ~expected.anchors);
+        below->ChangeFlags2D(All, 0);
+        parent->SetScreenRect({10, 10, 210, 310});
+        EXPECT_EQ(RectOf(child), expected.expected) << expected.anchors;
+        EXPECT_EQ(RectOf(below), expected.expectedBelow) << expected.anchors;
+        parent->SetScreenRect({0, 0, 1, 1}, true);
+        EXPECT_EQ(RectOf(child), expected.expected) << "children that are kept";
+    }
+
+    // A parent without width has no middle.
+    RQX2dEntity* const parent = Make("p", {10, 10, 10, 20});
+    RQX2dEntity* const child = Make("c", {12, 10, 14, 12}, parent);
+    child->ChangeFlags2D(0, All);
+    parent->SetScreenRect({20, 10, 120, 20});
+    EXPECT_EQ(RectOf(child), (JxRect{22, 10, 24, 12}));
+}
+
+TEST_F(Entity2d, FractionsFollowTheView)
+{
+    RQX2dEntity* const entity = Make("e", {50, 25, 100, 50});
+    RQX2dEntity* const child = Make("c", {50, 25, 75, 50}, entity);
+    entity->SetUseRelativeRect(true);
+    child->SetUseRelativeRect(true);
+    JxVec2 extent;
+    EXPECT_EQ(entity->GetExtent(extent, true), 0);
+    EXPECT_EQ(extent, (JxVec2{0.25f, 0.25f}));
+    entity->Render2D(view.get());
+
+    view->viewRectangle = {0.0f, 0.0f, 400.0f, 400.0f};
+    entity->Render2D(view.get());
+    EXPECT_EQ(RectOf(entity), (JxRect{100, 100, 200, 200}));
+    EXPECT_EQ(RectOf(child), (JxRect{100, 100, 150, 200}));
+    entity->SetCornerPosition({0.5f, 0.0f}, true);
+    EXPECT_EQ(RectOf(entity), (JxRect{200, 0, 300, 100}));
+
+    entity->SetUseRelativeRect(false);
+    EXPECT_EQ(entity->GetExtent(extent, true), -1);
+    EXPECT_EQ(RectOf(entity), (JxRect{200, 0, 300, 100}));
+}
+
+TEST_F(Entity2d, StandsInOneListInDrawOrder)
+{
+    RQX2dEntity* const front = manager->Get2dRoot(false);
+    RQX2dEntity* const back = manager->Get2dRoot(true);
+    RQX2dEntity* const a = Make("a");
+    RQX2dEntity* const b = Make("b");
+    RQX2dEntity* const c = Make("c", {}, b);
+    Make("d", {}, b);
+    Make("e", {}, c);
+    a->SetDrawOrder(1);
+    EXPECT_EQ(NamesBelow(front), "bdcea");
+
+    EXPECT_FALSE(b->SetParent2D(b));
+    EXPECT_FALSE(b->SetParent2D(c->ChildAt2D(0)));
+    EXPECT_FALSE(front->SetParent2D(nullptr));
+    EXPECT_FALSE(back->SetParent2D(a));
+    EXPECT_EQ(NamesBelow(front), "bdcea");
+
+    b->SetBackLayer(true);
+    EXPECT_TRUE(c->IsBackLayer());
+    EXPECT_EQ(NamesBelow(front), "a");
+    EXPECT_EQ(NamesBelow(back), "bdce");
+
+    // What stood below a destroyed entity moves up, and nobody keeps the entity.
+    a->SetParent2D(back);
+    context->DestroyObject(c);
+    EXPECT_EQ(NamesBelow(back), "beda");
+    context->DestroyObject(a);
+    context->DestroyObject(b);
+    EXPECT_EQ(NamesBelow(back), "ed");
+    EXPECT_EQ(NamesBelow(front), "");
+}
+
+TEST_F(Entity2d, DrawsThePartThatIsInView)
+{
+    auto* const material = Create<QXMaterial>(QXClassIds::Material);
+    material->SetDiffuse({1.0f, 0.0f, 0.0f, 1.0f});
+    RQX2dEntity* const entity = Make("e", {-40, 20, 40, 60});
+    entity->SetMaterial2D(material);
+    entity->SetTextureWindow({0, 0, 0.5f, 1});
+    entity->SetUseTextureWindow(true);
+    RQX2dEntity* const inside = Make("c", {0, 0, 10, 10}, entity);
+    inside->SetMaterial2D(material);
+    inside->SetClippedByParent(true);
+    view->fogMode = QXFogMode::Linear;
+    manager->Get2dRoot(false)->Render2D(view.get());
+
+    ASSERT_EQ(recorder.draws.size(), 1u) << "the child lies outside its parent";
+    const RecordedDraw& draw = recorder.draws[0];
+    EXPECT_EQ(draw.vertices[0].position, (JxVec4{19.5f, 29.5f, 0, 1}));
+    EXPECT_EQ(draw.vertices[2].position, (JxVec4{59.5f, 69.5f, 0, 1}));
+    EXPECT_EQ(draw.vertices[0].coordinates[0], (JxVec2{0.25f, 0}));
+    EXPECT_EQ(draw.vertices[2].coordinates[0], (JxVec2{0.5f, 1}));
+    EXPECT_EQ(draw.vertices[1].diffuse, 0xFFFF0000u);
+    EXPECT_EQ(draw.State(QXRenderStateId::Fog), 0u);
+    std::uint32_t fog = 0;
+    view->rasterizerContext->ReadRenderState(QXRenderStateId::Fog, fog);
+    EXPECT_EQ(fog, 1u);
+
+    // Only what belongs to the current scene is picked.
+    EXPECT_EQ(entity->FindUnderPoint({30, 40}, false), nullptr);
+    auto* const level = Create<QXLevel>(QXClassIds::Level);
+    level->CreateLevelScene();
+    context->SetCurrentLevel(level);
+    level->AddObject(entity);
+    EXPECT_EQ(entity->FindUnderPoint({30, 40}, false), entity);
+    EXPECT_EQ(entity->FindUnderPoint({70, 40}, false), nullptr);
+    entity->SetVisibility(2);
+    EXPECT_TRUE(inside->IsHiddenByAncestor());
+    manager->Get2dRoot(false)->Render2D(view.get());
+    EXPECT_EQ(recorder.draws.size(), 1u);
+}
+
+TEST_F(Entity2d, CallbacksDrawInItsPlace)
+{
+    static std::string calls;
+    calls.clear();
+    const auto note = [](QXRenderContext*, RQXRenderObject*, std::intptr_t letter) {
+        calls += static_cast<char>(letter);
+    };
+    RQX2dEntity* const entity = Make("e", {0, 0, 10, 10});
+    entity->AddBeforeDrawCallback(note, 'a');
+    entity->AddAfterDrawCallback(note, 'd');
+    Make("c", {0, 0, 10, 10}, entity)->SetDrawOverride(note, 'c');
+    entity->SetDrawOverride(note, 'b');
+    entity->Render2D(view.get());
+    EXPECT_EQ(calls, "abcd");
+}
+
+TEST_F(Entity2d, ComesBackFromItsChunk)
+{
+    constexpr std::uint32_t Placement = 0x10F000;
+    auto* const material = Create<QXMaterial>(QXClassIds::Material);
+    RQX2dEntity* const parent = Make("p", {0, 0, 100, 100});
+    RQX2dEntity* const entity = Make("e", {10, 10, 20, 30}, parent);
+    Make("s", {}, parent);
+    entity->SetMaterial2D(material);
+    std::unique_ptr<QXChunk> chunk = entity->SaveState(nullptr, 0);
+    const std::vector<std::uint32_t> words = SectionOf(*chunk, Placement);
+    ASSERT_EQ(words.size(), 10u);
+    EXPECT_EQ(words[0], 0x2D0501u);
+    EXPECT_EQ(words[9], parent->GetId());
+
+    // As a copy, and over an entity that has a place already.
+    QXSceneFile file(context);
+    for (QXSceneFile* from : {static_cast<QXSceneFile*>(nullptr), &file}) {
+        RQX2dEntity* const loaded = Make("l", {1, 2, 3, 4});
+        loaded->SetDrawOrder(3);
+        EXPECT_EQ(loaded->LoadState(chunk.get(), from), 0);
+        loaded->AfterLoad();
+        EXPECT_EQ(RectOf(loaded), (JxRect{10, 10, 20, 30}));
+        EXPECT_EQ(loaded->GetMaterial2D(), material);
+        EXPECT_EQ(loaded->GetParent2D(), parent);
+        EXPECT_EQ(NamesBelow(manager->Get2dRoot(false)), from == nullptr ? "plse" : "psel");
+        context->DestroyObject(loaded);
+    }
+
+    // A parent that stands below the entity by now would never end.
+    parent->SetParent2D(nullptr);
+    entity->SetParent2D(nullptr);
+    parent->SetParent2D(entity);
+    EXPECT_EQ(entity->LoadState(chunk.get(), &file), 0);
+    EXPECT_EQ(entity->GetParent2D(), nullptr);
+    EXPECT_EQ(NamesBelow(manager->Get2dRoot(false)), "eps");
+}
+
+TEST_F(Entity2d, ReadsOldChunks)
+{
+    const std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Entity2d);
+    chunk->SetObjectVersion(4);
+    chunk->BeginSection(0x4000);
+    chunk->PutDword(Flags::ViewportRelative | Flags::RelativeRectStale);
+    chunk->BeginSection(0x8000);
+    chunk->PutInt(5);
+    chunk->PutInt(6);
+    chunk->BeginSection(0x2000);
+    chunk->PutInt(10);
+    chunk->PutInt(20);
+    chunk->Finish();
+    RQX2dEntity* const entity = Make();
+    EXPECT_EQ(entity->LoadState(chunk.get(), nullptr), 0);
+    EXPECT_EQ(RectOf(entity), (JxRect{5, 6, 15, 26}));
+    EXPECT_EQ(entity->GetFlags2D(),
+              Flags::LegacyVisible | Flags::ViewportRelative | Flags::AnchorLeft | Flags::AnchorTop);
+    EXPECT_FALSE(entity->IsShown());
+}
