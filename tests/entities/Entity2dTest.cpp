@@ -5,6 +5,7 @@
 #include "render/rasterizer/QXRenderStates.h"
 #include "tests/support/ChunkSections.h"
 #include "tests/support/RenderEngineTest.h"
+#include "tests/support/ScriptedShader.h"
 
 #include <string>
 
@@ -185,6 +186,26 @@ TEST_F(Entity2d, DrawsThePartThatIsInView)
     EXPECT_TRUE(inside->IsHiddenByAncestor());
     manager->Get2dRoot(false)->Render2D(view.get());
     EXPECT_EQ(recorder.draws.size(), 1u);
+}
+
+TEST_F(Entity2d, IsDrawnOnceForEachPassOfItsShader)
+{
+    auto& shaders = *new ScriptedShaderManager(context);
+    shaders.shader.vertexPrograms = true;
+    auto* const material = Create<QXMaterial>(QXClassIds::Material);
+    material->SetShaderByName("scripted");
+    RQX2dEntity* const entity = Make("e", {0, 0, 200, 100});
+    entity->SetMaterial2D(material);
+    entity->Render2D(view.get());
+    EXPECT_EQ(shaders.calls, "[T0B(0)(1)E]");
+    ASSERT_EQ(recorder.draws.size(), 2u);
+    EXPECT_NEAR(recorder.draws[1].vertices[0].position.x, 2 * 20 / 240.0f - 1, 1e-6f) << "in clip space";
+
+    // In the middle of another shader's passes it is drawn without its own.
+    view->rasterizerContext->SetInShaderBatch(true);
+    entity->Render2D(view.get());
+    EXPECT_EQ(shaders.calls, "[T0B(0)(1)E]");
+    EXPECT_EQ(recorder.draws.size(), 3u);
 }
 
 TEST_F(Entity2d, CallbacksDrawInItsPlace)
