@@ -47,16 +47,15 @@ int Max2Zko::ExportScene(const char* targetFile, Interface* host, bool selectedO
     ConvertScene();
     SaveOptions();
     FinishScene();
-    {
-        QXObjectIdList list;
-        exportContext->FillSaveList(&list, options.exportAnimationOnly, options.exportAsLevel);
-        AddNamedSelections(list);
-        QXAnimation* animation = exportContext->GetCurrentAnimation();
-        if (animation && options.alignAnimOnZ && (options.exportAsCharacter || options.exportAnimationOnly))
-            AlignAnimation(*animation);
-        RunPostPasses();
-        SaveScene(list);
-    }
+
+    QXObjectIdList list;
+    exportContext->FillSaveList(&list, options.exportAnimationOnly, options.exportAsLevel);
+    AddNamedSelections(list);
+    QXAnimation* animation = exportContext->GetCurrentAnimation();
+    if (animation && options.alignAnimOnZ && (options.exportAsCharacter || options.exportAnimationOnly))
+        AlignAnimation(*animation);
+    RunPostPasses();
+    SaveScene(list);
     if (options.reportLevel != 0)
         ShowReportDialog(*this);
 

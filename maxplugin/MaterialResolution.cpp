@@ -60,7 +60,7 @@ ResolvedMaterial Max2Zko::ResolveMaterial(Material* material, int faceMaterialId
 // The complement of a material's key stands for the lightmap that was made of it.
 ResolvedMaterial Max2Zko::ResolveStandardMaterial(StandardMaterial& material, int channel) const
 {
-    const std::uintptr_t key = SourceKey(&material);
+    const std::uintptr_t key = GeKeyOf(&material);
     const std::optional<LightmapShader> shader = ReadLightmapShader(material);
     if (!shader) {
         if (channel == 0 || ShowsChannel(material.Map(StandardMap::Diffuse), channel))
@@ -75,5 +75,5 @@ ResolvedMaterial Max2Zko::ResolveStandardMaterial(StandardMaterial& material, in
     // Materials that show the same image share what was made of the first one.
     Material* const* first =
         shader->diffuseOn ? textureNameMap.FindValue(shader->diffuseFile.c_str()) : nullptr;
-    return first != nullptr ? ResolvedMaterial{*first, SourceKey(*first)} : ResolvedMaterial{};
+    return first != nullptr ? ResolvedMaterial{*first, GeKeyOf(*first)} : ResolvedMaterial{};
 }

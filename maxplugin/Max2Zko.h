@@ -45,12 +45,6 @@ struct ResolvedMaterial
 /// The part of a shell material that the viewports show; null when there is none.
 Material* ShownByShell(const Material& shell);
 
-/// Key under which the export context keeps what was made for a node, material or map of the host.
-inline std::uintptr_t SourceKey(const void* hostThing)
-{
-    return reinterpret_cast<std::uintptr_t>(hostThing);
-}
-
 /// The exporter: turns the host's open scene into a scene file. ExportScene drives; everything else works
 /// for it, on the state of the running export that stands at the end. The bodies stand by subject:
 /// ConfigFile, OptionsDialog, ExportDriver, ReportBuffer, NodeConversion, MeshConversion and so on.

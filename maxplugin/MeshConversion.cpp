@@ -5,6 +5,7 @@
 #include "export/GeMeshDesc.h"
 #include "geometry/mesh/QXMesh.h"
 #include "maxplugin/ExtendedChannel.h"
+#include "maxplugin/HostAxes.h"
 #include "maxplugin/LightmapShader.h"
 #include "maxplugin/MeshCorners.h"
 #include "platform/host/HostClassIds.h"
@@ -19,12 +20,6 @@ namespace {
 constexpr int FirstFurtherChannel = 2; // of the host's mesh
 constexpr int MostFurtherChannels = 7;
 constexpr int VertexWeights = 1; // channel of the vertex data
-
-/// The host's Z axis points up, the engine's Y axis.
-JxVec3 SwapAxes(const Point3& vector)
-{
-    return {vector.x, vector.z, vector.y};
-}
 
 /// The sub-material for a face, or the material itself when it has none.
 Material* PartForFace(Material* material, int faceMaterialId)
@@ -343,7 +338,7 @@ void Max2Zko::ConvertMesh(Node& node, RQX3dEntity& entity)
 
     description.BuildVertices(true);
     QXMesh* mesh =
-        exportContext->CreateMesh(&description, (node.name + "_Mesh").c_str(), SourceKey(&node), true);
+        exportContext->CreateMesh(&description, (node.name + "_Mesh").c_str(), GeKeyOf(&node), true);
     if (mesh == nullptr)
         return;
     entity.SelectMesh(mesh, true);

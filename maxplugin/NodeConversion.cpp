@@ -4,6 +4,7 @@
 #include "behavior/QXGroup.h"
 #include "entities/Entity3d.h"
 #include "export/GeExportContext.h"
+#include "maxplugin/HostAxes.h"
 #include "platform/host/HostClassIds.h"
 #include "platform/host/HostControllers.h"
 #include "platform/host/HostInterface.h"
@@ -14,12 +15,6 @@ namespace {
 constexpr std::uint32_t Hidden = 0;
 constexpr std::uint32_t Shown = 1;
 constexpr int GroupIndentation = 2; // blanks
-
-/// The host's Z axis points up, the engine's Y axis.
-JxVec3 SwapAxes(const Point3& vector)
-{
-    return {vector.x, vector.z, vector.y};
-}
 
 bool IsMirrored(const JxMat4& matrix)
 {
@@ -60,7 +55,7 @@ bool Max2Zko::ConvertNode(Node& node)
     const int outerIndent = indentDepth;
     const bool opensGroup = node.groupHead && !options.groupToPlace;
     if (opensGroup) {
-        QXGroup* group = exportContext->CreateGroup(node.name.c_str(), SourceKey(&node));
+        QXGroup* group = exportContext->CreateGroup(node.name.c_str(), GeKeyOf(&node));
         if (!groupStack.IsEmpty())
             groupStack.Back()->AddObject(group);
         groupStack.PushBack(group);
@@ -104,8 +99,8 @@ void Max2Zko::ConvertGeometryNode(Node& node)
         return; // targets are made with their camera or light
 
     const char* name = node.name.c_str();
-    RQX3dEntity* entity = options.exportAsCharacter ? exportContext->CreateBodyPart(name, SourceKey(&node))
-                                                    : exportContext->Create3dObject(name, SourceKey(&node));
+    RQX3dEntity* entity = options.exportAsCharacter ? exportContext->CreateBodyPart(name, GeKeyOf(&node))
+                                                    : exportContext->Create3dObject(name, GeKeyOf(&node));
     if (entity == nullptr) {
         ReportNotConverted("node", node.name);
         return;
@@ -141,11 +136,11 @@ void Max2Zko::ConvertHelperNode(Node& node)
     }();
     RQX3dEntity* entity = nullptr;
     if (node.groupHead && options.groupToPlace)
-        entity = exportContext->CreatePlace(name, SourceKey(&node));
+        entity = exportContext->CreatePlace(name, GeKeyOf(&node));
     else if (options.exportAsCharacter)
-        entity = exportContext->CreateBodyPart(name, SourceKey(&node));
+        entity = exportContext->CreateBodyPart(name, GeKeyOf(&node));
     else
-        entity = exportContext->CreateEntity(name, SourceKey(&node));
+        entity = exportContext->CreateEntity(name, GeKeyOf(&node));
 
     Report(ReportLevel::Steps, "%s%s : %s.....", Indentation().CStr(), kind.c_str(), name);
     if (entity != nullptr) {
@@ -186,7 +181,7 @@ void Max2Zko::PlaceEntity(Node& node, RQX3dEntity& entity)
 
     if (node.Parent() == nullptr || node.Parent()->IsRoot())
         return;
-    const GeSourceKey parentKey = SourceKey(node.Parent());
+    const GeSourceKey parentKey = GeKeyOf(node.Parent());
     RQX3dEntity* parent = exportContext->FindEntity(parentKey);
     if (parent == nullptr)
         parent = exportContext->FindCamera(parentKey);
