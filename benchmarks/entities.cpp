@@ -3,34 +3,12 @@
 #include "Sources/QXEngine.h"
 #include "Sources/QXEngineContext.h"
 #include "entities/Entity3d.h"
-#include "entities/RenderClasses.h"
 #include "mathlib/JxTransform.h"
-#include "render/QXRenderManager.h"
+#include "render/QXRenderEngine.h"
 
 #include <vector>
 
 namespace {
-
-/// Keeps the scene graph, and has no rasterizer.
-class GraphManager final : public QXRenderManager
-{
-public:
-    explicit GraphManager(QXEngineContext* context)
-        : QXRenderManager(context, QXRenderManagerGuid, "scene graph")
-    {
-        context->RegisterManager(this);
-    }
-
-    void DestroyRenderContexts() override {}
-    int AllocateObjectIndex(std::uint32_t) override { return 0; }
-    void FreeObjectIndex(int, std::uint32_t) override {}
-    int RenderContextCount() const override { return 0; }
-    QXRenderContext* RenderContextAt(int) const override { return nullptr; }
-    void DetachCompanionTexture(QXTexture*) override {}
-    int EffectCount() const override { return 0; }
-    const QXMaterialEffectInfo* EffectInfo(int) const override { return nullptr; }
-    int AddEffect(const QXMaterialEffectInfo&) override { return 0; }
-};
 
 class StartedEngine
 {
@@ -38,9 +16,8 @@ public:
     StartedEngine()
     {
         QXStartEngine(nullptr);
-        RQXRegisterRenderClasses();
+        RegisterRenderEngine();
         QXNewContext(context, nullptr, nullptr);
-        new GraphManager(context);
     }
     ~StartedEngine()
     {

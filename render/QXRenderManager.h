@@ -37,7 +37,7 @@ public:
 
     /// The 2D entity that all others stand below, in front of the 3D scene or behind it. Null before it is
     /// made and after the engine context has ended.
-    virtual RQX2dEntity* Get2dRoot(bool /*background*/) const { return nullptr; }
+    virtual RQX2dEntity* Get2dRoot(bool background) const = 0;
 
     // 3D entities
 

@@ -32,8 +32,6 @@ enum class QXDefaultMaterial
 class RQXRenderManager final : public QXRenderManager
 {
 public:
-    static constexpr int MaxContextBits = 32;
-
     explicit RQXRenderManager(QXEngineContext* context);
     ~RQXRenderManager() override;
 
