@@ -5,6 +5,7 @@
 #include "Sources/QXObjectCast.h"
 #include "Sources/QXResult.h"
 #include "animation/RQXKeyedAnimation.h"
+#include "animation/WidestTurn.h"
 #include "entities/characters/BodyPart.h"
 #include "geometry/mesh/QXMesh.h"
 #include "mathlib/JxMatrixDecompose.h"
@@ -652,22 +653,13 @@ static float MeasureWay(QXAnimController* controller)
     return longest;
 }
 
-/// How far apart any two of the keys' rotations are at most, from 0 to 1.
 static float MeasureTurn(QXAnimController* controller)
 {
     const int count = controller != nullptr ? controller->GetKeyCount() : 0;
     JxArray<JxQuat> rotations(count);
     for (int i = 0; i < count; ++i)
         rotations.PushBack(static_cast<const QXQuatKey*>(controller->FetchKey(i))->value);
-    float widest = 0.0f;
-    for (int i = 0; i < count; ++i) {
-        const JxQuat a = rotations[i];
-        for (int k = i + 1; k < count; ++k) {
-            const JxQuat& b = rotations[k];
-            widest = std::max(widest, 1.0f - std::abs(a.x * b.x + a.y * b.y + a.z * b.z + a.w * b.w));
-        }
-    }
-    return widest;
+    return FindWidestTurn(rotations.begin(), count);
 }
 
 float RQXObjectAnimation::ComputeMotionScore()

@@ -1,7 +1,8 @@
 #include "animation/QXLinearControllers.h"
+#include "animation/RQXObjectAnimation.h"
+#include "benchmarks/Ratio.h"
 
-#include <benchmark/benchmark.h>
-
+#include <cmath>
 #include <vector>
 
 /// An export appends sampled keys one by one. The time for each must not depend on how many there are.
@@ -33,3 +34,44 @@ static void AppendToVector(benchmark::State& state)
     state.SetItemsProcessed(state.iterations() * count);
 }
 BENCHMARK(AppendToVector)->Arg(2000)->Arg(20000);
+
+/// What the first step of a character's animation costs before it moves anything: 100 parts with 3000 keys
+/// each are put in the order of how much they move. The baseline compares all pairs of rotations.
+static void ScoreMotion(benchmark::State& state)
+{
+    constexpr int parts = 100, keys = 3000;
+    std::vector<std::unique_ptr<RQXObjectAnimation>> animations;
+    std::vector<std::vector<JxQuat>> rotations(parts);
+    for (int part = 0; part < parts; ++part) {
+        animations.push_back(std::make_unique<RQXObjectAnimation>(nullptr));
+        for (int i = 0; i < keys; ++i) {
+            // A limb that swings, and trembles while it does.
+            const float time = static_cast<float>(i);
+            const float angle =
+                std::sin(time * 0.01f * static_cast<float>(1 + part % 7)) + 0.05f * std::sin(time);
+            const JxVec3 axis = JxNormalizeVec3({1, std::sin(time * 0.003f), static_cast<float>(part % 3)});
+            rotations[part].push_back(JxQuat::FromAxisAngle(axis, angle));
+            animations[part]->InsertRotationKey(time, rotations[part].back());
+        }
+    }
+    MeasureAgainst(
+        state,
+        [&] {
+            for (const std::vector<JxQuat>& some : rotations) {
+                float widest = 0;
+                for (std::size_t i = 0; i < some.size(); ++i) {
+                    for (std::size_t k = i + 1; k < some.size(); ++k) {
+                        const JxQuat &a = some[i], &b = some[k];
+                        const float turn = 1 - std::abs(a.x * b.x + a.y * b.y + a.z * b.z + a.w * b.w);
+                        widest = std::max(widest, turn);
+                    }
+                }
+                benchmark::DoNotOptimize(widest);
+            }
+        },
+        [&] {
+            for (const auto& animation : animations)
+                benchmark::DoNotOptimize(animation->ComputeMotionScore());
+        });
+}
+BENCHMARK(ScoreMotion)->UseManualTime()->Unit(benchmark::kMillisecond);

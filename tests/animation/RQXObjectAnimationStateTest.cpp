@@ -4,6 +4,7 @@
 #include "mathlib/JxPackedNormal.h"
 #include "tests/animation/AnimationTest.h"
 #include "tests/mathlib/RandomMath.h"
+#include "tests/support/ChunkSections.h"
 #include "tests/support/SceneFileReader.h"
 #include "tests/support/TempFolder.h"
 
@@ -43,14 +44,6 @@ protected:
 
     TempFolder folder;
 };
-
-std::vector<std::uint32_t> SectionOf(QXChunk& chunk, std::uint32_t tag)
-{
-    std::vector<std::uint32_t> words(std::max(chunk.FindSectionWithSize(tag) / 4, 0));
-    for (std::uint32_t& word : words)
-        word = chunk.FetchDword();
-    return words;
-}
 
 void PutFloats(QXChunk& chunk, std::initializer_list<float> values)
 {
