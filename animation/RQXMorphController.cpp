@@ -146,7 +146,7 @@ std::int64_t RQXMorphController::ReadKeys(const void* buffer, std::int64_t avail
         !dump.Holds(keyCount, static_cast<std::int64_t>(sizeof(float)) + verticesPerKey * vertexSize))
         return 0;
 
-    vertexCount = verticesPerKey;
+    vertexCount = keyCount > 0 ? verticesPerKey : 0; // without keys nothing tells whether it can be true
     keys.Resize(keyCount);
     for (QXMorphKey& key : keys) {
         key = QXMorphKey(dump.Get<float>(), vertexCount, withNormals);
