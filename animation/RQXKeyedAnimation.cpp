@@ -90,7 +90,9 @@ QXResult RQXKeyedAnimation::LoadState(QXChunk* chunk, QXSceneFile* file)
         merged = chunk->FetchInt() != 0;
         mergeFactor = chunk->FetchFloat();
     }
-    if (file == nullptr) {
+    if (file != nullptr) {
+        rootOffset = JxZeroVec3;
+    } else {
         if (chunk->FindSection(Sections::ObjectStates))
             LoadObjectStates(*chunk);
         Rebuild();
@@ -121,7 +123,7 @@ void RQXKeyedAnimation::LoadObjectAnimations(QXChunk& chunk)
         return;
     JxArray<QXObjectId> replaced;
     for (QXObject* const animation : previous) {
-        if (animation != nullptr && !objectAnimations.Contains(animation))
+        if (!objectAnimations.Contains(animation))
             replaced.PushBack(animation->GetId());
     }
     GetContext()->DestroyObjects(replaced.begin(), replaced.Count());

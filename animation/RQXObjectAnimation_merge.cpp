@@ -93,6 +93,8 @@ QXObjectAnimation* RQXObjectAnimation::CreateMergedAnimation(QXObjectAnimation* 
     const std::uint32_t options = dynamic ? +QXCreationOptions::Dynamic : 0u;
     auto* const merged = static_cast<RQXObjectAnimation*>(
         GetContext()->CreateObject(QXClassIds::ObjectAnimation, GetName(), options));
+    if (merged == nullptr)
+        return nullptr;
     merged->SetLength(std::max(QueryLength(), other->QueryLength()));
     merged->flagWord |= QXObjectAnimationFlags::Merged;
     merged->SetSources(this, static_cast<RQXObjectAnimation*>(other));
@@ -400,7 +402,7 @@ private:
 
 VertexEnds::VertexEnds(QXObjectAnimation& from, float fromTime, QXObjectAnimation& to, float toTime)
     : count(to.QueryMorphVertexCount()), withNormals(from.HasMorphNormals() && to.HasMorphNormals()),
-      hasMorph(to.HasMorph()), memory(2 * count * (sizeof(JxVec3) + sizeof(JxPackedNormal)))
+      hasMorph(to.HasMorph()), memory(count * 2 * (sizeof(JxVec3) + sizeof(JxPackedNormal)))
 {
     if (!hasMorph)
         return;

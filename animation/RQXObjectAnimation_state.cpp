@@ -145,6 +145,8 @@ void FetchOldMorphKeys(QXChunk& chunk, QXAnimControllerSet& controllers, int key
         std::memcpy(key.GetPositions(), vertices.get(), vertexCount * sizeof(JxVec3));
         morph->InsertMorphKey(&key, false);
     }
+    if (morph->GetKeyCount() == 0)
+        controllers.DropController(Channel::Morph);
 }
 
 /// For each key the size of its normals in bytes and the normals.

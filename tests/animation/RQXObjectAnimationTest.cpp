@@ -291,6 +291,7 @@ TEST_F(RQXObjectAnimationTest, BecomesATransitionBetweenTwoPoses)
                          {2, {1.25f, 6, 0}, -0.25f, 2.375f, 0.875f, 0.375f, 8},
                          {4, {0, 8, 0}, -0.5f, 3, 1, 0.5f, 10}}};
     RQXObjectAnimation* const transition = CreateObjectAnimation();
+    transition->SetFlagWord(QXObjectAnimationFlags::Merged); // its own keys take over
     QXObjectAnimation* source = from;
     for (const auto& round : expected) {
         SCOPED_TRACE(&round - expected);
