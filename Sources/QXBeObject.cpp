@@ -77,12 +77,8 @@ int QXBeObject::MemorySize() const
 
 bool QXBeObject::ReferencesObject(const QXObject* object, QXClassId classId) const
 {
-    if (classId == QXClassIds::Behavior && scripts != nullptr) {
-        for (const QXBehavior* script : *scripts) {
-            if (script == object)
-                return true;
-        }
-    }
+    if (classId == QXClassIds::Behavior && HasScript(object))
+        return true;
     return QXObject::ReferencesObject(object, classId);
 }
 
@@ -211,6 +207,13 @@ int QXBeObject::GetScriptCount() const
 QXBehavior* QXBeObject::GetScript(int index) const
 {
     return scripts != nullptr ? scripts->GetAt(index) : nullptr;
+}
+
+bool QXBeObject::HasScript(const QXObject* behavior) const
+{
+    return scripts != nullptr &&
+           std::any_of(scripts->begin(), scripts->end(),
+                       [behavior](const QXBehavior* script) { return script == behavior; });
 }
 
 void QXBeObject::AddScript(QXBehavior* script)

@@ -34,6 +34,7 @@ public:
 
     int GetScriptCount() const;
     QXBehavior* GetScript(int index) const;
+    bool HasScript(const QXObject* behavior) const;
     void AddScript(QXBehavior* script);
     /// Takes the behaviour out of the list and leaves it alive; false when it was not there.
     bool RemoveScript(QXBehavior* script);
@@ -75,6 +76,7 @@ public:
 
 private:
     void SaveAttributes(QXChunk& chunk, QXSceneFile* file, std::uint32_t flags);
+    JxArray<QXBehavior*> FetchScripts(QXChunk& chunk);
     void LoadScripts(QXChunk& chunk);
     void ReplaceScripts(QXChunk& chunk);
     void LoadAttributes(QXChunk& chunk, QXSceneFile* file);

@@ -151,24 +151,26 @@ QXResult QXBeObject::LoadState(QXChunk* chunk, QXSceneFile* file)
     return chunk->LoadResult();
 }
 
-namespace {
-/// The behaviours of a run of references; other objects are left out.
-void FetchBehaviors(QXChunk& chunk, QXEngineContext* context, JxArray<QXBehavior*>& out)
+/// The behaviours of a run of references, which act for this object from here on. What isn't there or belongs
+/// to another object is left out.
+JxArray<QXBehavior*> QXBeObject::FetchScripts(QXChunk& chunk)
 {
-    for (QXObject* object : chunk.FetchObjectArray(context)) {
-        if (QXBehavior* behavior = QXCastToBehavior(object))
-            out.PushBack(behavior);
+    JxArray<QXBehavior*> fetched;
+    for (QXObject* object : chunk.FetchObjectArray(GetContext())) {
+        QXBehavior* script = QXCastToBehavior(object);
+        const QXBeObject* other = script != nullptr ? script->FindOwnerObject() : nullptr;
+        if (script == nullptr || (other != nullptr && other != this && other->HasScript(script)))
+            continue;
+        script->SetOwner(this);
+        fetched.AddIfAbsent(script);
     }
+    return fetched;
 }
-} // namespace
 
 void QXBeObject::LoadScripts(QXChunk& chunk)
 {
     scripts.reset();
-    const auto load = [&] {
-        scripts = std::make_unique<JxArray<QXBehavior*>>();
-        FetchBehaviors(chunk, GetContext(), *scripts);
-    };
+    const auto load = [&] { scripts = std::make_unique<JxArray<QXBehavior*>>(FetchScripts(chunk)); };
     if (chunk.ObjectVersion() < CurrentObjectVersion && chunk.FindSection(OldScriptsSection))
         load();
     if (chunk.FindSection(ScriptsSection))
@@ -180,8 +182,7 @@ void QXBeObject::ReplaceScripts(QXChunk& chunk)
 {
     if (!chunk.FindSection(ScriptsSection))
         return;
-    JxArray<QXBehavior*> loaded;
-    FetchBehaviors(chunk, GetContext(), loaded);
+    const JxArray<QXBehavior*> loaded = FetchScripts(chunk);
     JxArray<QXObjectId> replaced;
     for (const QXBehavior* script : loaded) {
         for (int i = GetScriptCount() - 1; i >= 0; --i) {

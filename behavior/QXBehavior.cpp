@@ -10,6 +10,7 @@
 #include "behavior/QXBehaviorContext.h"
 #include "behavior/QXBehaviorIO.h"
 #include "behavior/QXBehaviorPrototype.h"
+#include "behavior/QXChain.h"
 #include "behavior/QXParameterIn.h"
 #include "behavior/QXParameterLocal.h"
 #include "behavior/QXParameterOut.h"
@@ -119,19 +120,27 @@ void QXBehavior::SetParent(const QXBehavior* behavior)
         parent = behavior->GetId();
 }
 
-// Files may hold parents in a ring; the walk then ends where it began.
+/// Visits this behaviour and all above it; false when damaged data tie them into a ring.
+template <class Visit>
+bool QXBehavior::VisitUpward(Visit visit) const
+{
+    return QXFollowChain(
+        const_cast<QXBehavior*>(this), [](const QXBehavior* behavior) { return behavior->GetParent(); },
+        visit);
+}
+
 QXBehavior* QXBehavior::GetTopMost() const
 {
-    QXBehavior* top = const_cast<QXBehavior*>(this);
-    QXBehavior* slow = top; // at half the speed, so that it meets the walk in any ring
-    for (bool step = false; QXBehavior* next = top->GetParent(); step = !step) {
-        top = next;
-        if (step)
-            slow = slow->GetParent();
-        if (top == slow)
-            break;
-    }
-    return top;
+    auto* self = const_cast<QXBehavior*>(this);
+    QXBehavior* top = self;
+    return VisitUpward([&top](QXBehavior* behavior) { top = behavior; }) ? top : self;
+}
+
+bool QXBehavior::IsPartOf(const QXBehavior* other) const
+{
+    bool found = false;
+    VisitUpward([&](const QXBehavior* behavior) { found = found || behavior == other; });
+    return found;
 }
 
 QXBehavior* QXBehavior::GetOwnerScript() const
@@ -164,15 +173,10 @@ QXResult QXBehavior::InitFromPrototype(const QXBehaviorPrototype* prototype)
     function->callbackMask = prototype->GetCallbackMask();
     function->callbackArgument = prototype->GetCallbackArgument();
     flags |= prototype->GetBehaviorFlagBits() | QXBehaviorFlags::BuildingBlock;
-    if ((prototype->GetBehaviorFlagBits() & QXBehaviorFlags::FromPrototype) == 0) {
+    if ((prototype->GetBehaviorFlagBits() & QXBehaviorFlags::FromPrototype) == 0)
         flags &= ~QXBehaviorFlags::FromPrototype;
-    } else {
-        for (QXBehavior* above = GetParent(); above != nullptr; above = above->GetParent()) {
-            if ((above->flags & QXBehaviorFlags::FromPrototype) != 0)
-                break; // and so have all above it
-            above->flags |= QXBehaviorFlags::FromPrototype;
-        }
-    }
+    else
+        VisitUpward([](QXBehavior* behavior) { behavior->flags |= QXBehaviorFlags::FromPrototype; });
     if (prototype->GetExecuteFunction() != nullptr) {
         SetExecuteFunction(prototype->GetExecuteFunction());
         UseFunction();

@@ -121,7 +121,7 @@ public:
     QXBehavior* GetParent() const;
     void SetParent(const QXBehavior* behavior);
     QXBehavior* GetOwnerScript() const;
-    /// The end of the chain of parents, the behaviour itself when it has none.
+    /// The end of the chain of parents; the behaviour itself when it has none or stands in a ring of them.
     QXBehavior* GetTopMost() const;
     QXClassId GetCompatibleClass() const { return compatibleClass; }
     int GetPriority() const { return priority; }
@@ -200,12 +200,21 @@ private:
     void LoadFromFile(QXChunk& chunk);
     void LoadOldLayout(QXChunk& chunk);
     void LoadOldestLayout(QXChunk& chunk);
-    void LoadSeparateLists(QXChunk& chunk);
+    template <class Find>
+    void LoadLists(QXChunk& chunk, Find find);
     void LoadNestedStates(QXChunk& chunk);
     void TakePrototype(const QXGuid& prototype, std::uint32_t blockVersion);
     void RelinkGraph();
+    template <class Visit>
+    bool VisitUpward(Visit visit) const;
     /// Whether the other is this behaviour or one that it stands in.
     bool IsPartOf(const QXBehavior* other) const;
+    /// Makes the other's parent this one; false when it stands above or in another graph.
+    bool Adopt(QXBehavior* behavior);
+    /// The same for its other parts; parameters may also be listed by the behaviours around theirs.
+    bool Adopt(QXBehaviorIO* io);
+    template <class T>
+    bool AdoptParameter(T* parameter);
 
     QXObjectId owner = 0;
     QXObjectId parent = 0;

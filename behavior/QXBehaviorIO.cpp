@@ -2,6 +2,8 @@
 
 #include "Sources/QXChunk.h"
 #include "Sources/QXDependencyContext.h"
+#include "Sources/QXEngineContext.h"
+#include "Sources/QXObjectManager.h"
 #include "Sources/QXResult.h"
 #include "behavior/QXBehavior.h"
 #include "behavior/QXBehaviorLink.h"
@@ -35,6 +37,16 @@ QXBehaviorIO::QXBehaviorIO(QXEngineContext* context, const char* name) : QXObjec
 QXClassId QXBehaviorIO::ClassId() const
 {
     return QXClassIds::BehaviorIO;
+}
+
+QXBehavior* QXBehaviorIO::GetBehavior() const
+{
+    return GetContext() != nullptr ? QXCastToBehavior(GetContext()->GetObject(behavior)) : nullptr;
+}
+
+void QXBehaviorIO::SetBehavior(const QXBehavior* value)
+{
+    behavior = value != nullptr ? value->GetId() : 0;
 }
 
 void QXBehaviorIO::SetActive(bool active)
@@ -119,14 +131,15 @@ QXResult QXBehaviorIO::LoadState(QXChunk* chunk, QXSceneFile* file)
 
 void QXBehaviorIO::BeforeDestroy()
 {
-    if (behavior == nullptr)
+    QXBehavior* owner = GetBehavior();
+    if (owner == nullptr)
         return;
-    if (!behavior->IsMarkedForDeletion()) {
-        behavior->ForgetIO(this);
-        ForgetInLinks(behavior, this);
+    if (!owner->IsMarkedForDeletion()) {
+        owner->ForgetIO(this);
+        ForgetInLinks(owner, this);
     }
     // The graph around the behaviour may stay when the behaviour itself goes.
-    const QXBehavior* parent = behavior->GetParent();
+    const QXBehavior* parent = owner->GetParent();
     if (parent != nullptr && !parent->IsMarkedForDeletion())
         ForgetInLinks(parent, this);
 }
@@ -140,7 +153,7 @@ QXResult QXBehaviorIO::RemapReferences(QXDependencyContext& walk)
 {
     const QXResult result = QXObject::RemapReferences(walk);
     if (result == QXResults::Ok)
-        behavior = static_cast<QXBehavior*>(walk.GetCopy(behavior));
+        walk.RemapId(behavior);
     return result;
 }
 

@@ -38,8 +38,8 @@ public:
     void SetSavedIOFlags(std::uint32_t word);
     std::uint32_t GetSavedIOFlags() const;
 
-    QXBehavior* GetBehavior() const { return behavior; }
-    void SetBehavior(QXBehavior* value) { behavior = value; }
+    QXBehavior* GetBehavior() const;
+    void SetBehavior(const QXBehavior* value);
 
     /// Links that lead back into the same behaviour come last.
     void OrderLinks();
@@ -50,5 +50,5 @@ public:
 
 private:
     JxCompactArray<QXBehaviorLink*> links;
-    QXBehavior* behavior = nullptr;
+    QXObjectId behavior = 0;
 };

@@ -3,6 +3,7 @@
 #include "Sources/QXChunk.h"
 #include "Sources/QXDependencyContext.h"
 #include "Sources/QXEngineContext.h"
+#include "Sources/QXObjectCast.h"
 #include "Sources/QXResult.h"
 #include "behavior/QXBehavior.h"
 #include "behavior/QXBehaviorIO.h"
@@ -18,10 +19,15 @@ constexpr std::uint32_t Ends = 0x08;
 constexpr std::uint32_t InitialDelay = 0x10;
 } // namespace Old
 
-QXBehaviorIO* FetchEnd(QXChunk& chunk, QXEngineContext* context)
+QXBehaviorIO* EndOf(const QXEngineContext* context, QXObjectId id)
 {
-    QXObject* object = chunk.FetchObject(context);
-    return QXObjectDerivesFrom(object, QXClassIds::BehaviorIO) ? static_cast<QXBehaviorIO*>(object) : nullptr;
+    return context != nullptr ? QXCastObject<QXBehaviorIO>(context->GetObject(id), QXClassIds::BehaviorIO)
+                              : nullptr;
+}
+
+QXObjectId IdOf(const QXObject* object)
+{
+    return object != nullptr ? object->GetId() : 0;
 }
 } // namespace
 
@@ -33,22 +39,32 @@ QXClassId QXBehaviorLink::ClassId() const
     return QXClassIds::BehaviorLink;
 }
 
+QXBehaviorIO* QXBehaviorLink::GetSource() const
+{
+    return EndOf(GetContext(), source);
+}
+
+QXBehaviorIO* QXBehaviorLink::GetDestination() const
+{
+    return EndOf(GetContext(), destination);
+}
+
 void QXBehaviorLink::Connect(QXBehaviorIO* from, QXBehaviorIO* to)
 {
-    if (source != nullptr)
-        source->ForgetLink(this);
-    source = from;
-    destination = to;
-    if (source != nullptr)
-        source->AddLink(this);
+    if (QXBehaviorIO* previous = GetSource())
+        previous->ForgetLink(this);
+    source = IdOf(from);
+    destination = IdOf(to);
+    if (from != nullptr)
+        from->AddLink(this);
 }
 
 void QXBehaviorLink::ForgetEnd(const QXBehaviorIO* end)
 {
-    if (source == end)
-        source = nullptr;
-    if (destination == end)
-        destination = nullptr;
+    if (source == end->GetId())
+        source = 0;
+    if (destination == end->GetId())
+        destination = 0;
 }
 
 std::unique_ptr<QXChunk> QXBehaviorLink::SaveState(QXSceneFile* file, std::uint32_t flags)
@@ -62,8 +78,8 @@ std::unique_ptr<QXChunk> QXBehaviorLink::SaveState(QXSceneFile* file, std::uint3
     chunk->BeginSection(DataSection);
     chunk->PutDword(static_cast<std::uint16_t>(activationDelay) |
                     static_cast<std::uint32_t>(static_cast<std::uint16_t>(initialDelay)) << 16);
-    chunk->PutObject(source);
-    chunk->PutObject(destination);
+    chunk->PutObject(GetSource());
+    chunk->PutObject(GetDestination());
     chunk->Finish();
     return chunk;
 }
@@ -73,11 +89,11 @@ QXResult QXBehaviorLink::LoadState(QXChunk* chunk, QXSceneFile* file)
     if (chunk == nullptr)
         return QXResults::InvalidParameter;
     QXObject::LoadState(chunk, file);
-    if (source != nullptr)
-        source->ForgetLink(this);
+    if (QXBehaviorIO* previous = GetSource())
+        previous->ForgetLink(this);
     const auto loadEnds = [&] {
-        source = FetchEnd(*chunk, GetContext());
-        destination = FetchEnd(*chunk, GetContext());
+        source = chunk->FetchObjectId();
+        destination = chunk->FetchObjectId();
     };
     if (chunk->FindSection(DataSection)) {
         const std::uint32_t delays = chunk->FetchDword();
@@ -92,19 +108,23 @@ QXResult QXBehaviorLink::LoadState(QXChunk* chunk, QXSceneFile* file)
         if (chunk->FindSection(Old::InitialDelay))
             initialDelay = static_cast<std::int16_t>(chunk->FetchInt());
     }
+    // With a file the source may still have to load.
+    if (file == nullptr)
+        AfterLoad();
     return chunk->LoadResult();
 }
 
 void QXBehaviorLink::AfterLoad()
 {
-    if (source != nullptr)
-        source->AddLink(this);
+    if (QXBehaviorIO* end = GetSource())
+        end->AddLink(this);
 }
 
 void QXBehaviorLink::BeforeDestroy()
 {
-    if (source != nullptr && !source->IsMarkedForDeletion())
-        source->ForgetLink(this);
+    QXBehaviorIO* end = GetSource();
+    if (end != nullptr && !end->IsMarkedForDeletion())
+        end->ForgetLink(this);
     // A link is listed by the graph it stands in, which needn't be that of its source.
     for (int i = 0; i < GetContext()->CountObjectsOfClass(QXClassIds::Behavior); ++i) {
         QXObject* object =
@@ -125,7 +145,7 @@ int QXBehaviorLink::MemorySize() const
 
 bool QXBehaviorLink::ReferencesObject(const QXObject* object, QXClassId classId) const
 {
-    return (object != nullptr && (object == source || object == destination)) ||
+    return (object != nullptr && (object->GetId() == source || object->GetId() == destination)) ||
            QXObject::ReferencesObject(object, classId);
 }
 
@@ -134,10 +154,9 @@ QXResult QXBehaviorLink::RemapReferences(QXDependencyContext& walk)
     const QXResult result = QXObject::RemapReferences(walk);
     if (result != QXResults::Ok)
         return result;
-    source = static_cast<QXBehaviorIO*>(walk.GetCopy(source));
-    destination = static_cast<QXBehaviorIO*>(walk.GetCopy(destination));
-    if (source != nullptr)
-        source->AddLink(this);
+    walk.RemapId(source);
+    walk.RemapId(destination);
+    AfterLoad();
     return QXResults::Ok;
 }
 

@@ -20,8 +20,8 @@ public:
     QXResult RemapReferences(QXDependencyContext& walk) override;
     QXResult CopyFrom(const QXObject& source, QXDependencyContext& walk) override;
 
-    QXBehaviorIO* GetSource() const { return source; }
-    QXBehaviorIO* GetDestination() const { return destination; }
+    QXBehaviorIO* GetSource() const;
+    QXBehaviorIO* GetDestination() const;
     /// The new source lists the link.
     void Connect(QXBehaviorIO* from, QXBehaviorIO* to);
     /// For an end that is about to be destroyed.
@@ -30,6 +30,6 @@ public:
 private:
     std::int16_t activationDelay = 1;
     std::int16_t initialDelay = 1;
-    QXBehaviorIO* source = nullptr;
-    QXBehaviorIO* destination = nullptr;
+    QXObjectId source = 0;
+    QXObjectId destination = 0;
 };

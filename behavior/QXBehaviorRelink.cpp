@@ -73,14 +73,14 @@ void QXBehavior::RelinkGraph()
 {
     if (graph == nullptr)
         return;
-    // A damaged file may list the behaviour, or one it stands in, among its own parts.
     for (int i = graph->subBehaviors.Count() - 1; i >= 0; --i) {
-        if (graph->subBehaviors[i] == nullptr || IsPartOf(graph->subBehaviors[i]))
+        if (graph->subBehaviors[i] == nullptr || !Adopt(graph->subBehaviors[i]))
             graph->subBehaviors.RemoveAt(i);
     }
     for (int i = 0; i < graph->subBehaviors.Count(); ++i) {
         QXBehavior* behavior = graph->subBehaviors[i];
-        behavior->SetParent(this);
+        if (owner != 0)
+            behavior->owner = owner;
         behavior->flags &= ~QXBehaviorFlags::RelinkAfterLoad;
         behavior->Relink();
     }
@@ -91,18 +91,14 @@ void QXBehavior::RelinkGraph()
     }
 }
 
-bool QXBehavior::IsPartOf(const QXBehavior* other) const
+// Damaged data may list a behaviour in two graphs, or among its own parts.
+bool QXBehavior::Adopt(QXBehavior* behavior)
 {
-    const QXBehavior* slow = this; // at half the speed, so that a ring of parents ends the walk
-    bool step = false;
-    for (const QXBehavior* above = this; above != nullptr; step = !step) {
-        if (above == other)
-            return true;
-        above = above->GetParent();
-        if (step)
-            slow = slow->GetParent();
-        if (above == slow)
-            break;
-    }
-    return false;
+    const QXBehavior* other = behavior->GetParent();
+    const bool isTaken =
+        other != nullptr && other != this && other->ReferencesObject(behavior, QXClassIds::Behavior);
+    if (isTaken || IsPartOf(behavior))
+        return false;
+    behavior->SetParent(this);
+    return true;
 }

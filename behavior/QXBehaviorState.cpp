@@ -16,6 +16,9 @@
 #include "behavior/QXParameterOut.h"
 #include "behavior/QXScene.h"
 
+#include <algorithm>
+#include <type_traits>
+
 namespace {
 // Sections. The bits of the lists are also those of the list mask and of the save flags.
 constexpr std::uint32_t ExtraSection = 0x10;
@@ -60,18 +63,23 @@ void SaveList(QXChunk& chunk, const JxCompactArray<T*>& list)
         chunk.PutRunObject(object);
 }
 
-/// Takes only objects of the class; what is missing is left out.
-template <class T>
-void LoadList(QXChunk& chunk, QXEngineContext* context, QXClassId classId, JxCompactArray<T*>& list)
+/// Takes only objects of the class that can be adopted, each once; what is missing is left out.
+template <class T, class Adopt>
+void LoadList(QXChunk& chunk, QXEngineContext* context, QXClassId classId, JxCompactArray<T*>& list,
+              Adopt adopt)
 {
     JxArray<T*> found;
     for (QXObject* object : chunk.FetchObjectArray(context)) {
-        if (QXObjectDerivesFrom(object, classId))
-            found.PushBack(static_cast<T*>(object));
+        if (!QXObjectDerivesFrom(object, classId) || object->HasObjectFlags(QXObjectFlags::Mark) ||
+            !adopt(static_cast<T*>(object)))
+            continue;
+        object->AddObjectFlags(QXObjectFlags::Mark);
+        found.PushBack(static_cast<T*>(object));
     }
+    for (T* object : found)
+        object->RemoveObjectFlags(QXObjectFlags::Mark);
     list.Resize(found.Count());
-    for (int i = 0; i < found.Count(); ++i)
-        list[i] = found[i];
+    std::copy(found.begin(), found.end(), list.begin());
 }
 
 template <class T>
@@ -276,20 +284,57 @@ void QXBehavior::LoadFromFile(QXChunk& chunk)
     target = (word & QXBehaviorFlags::HasTarget) != 0 ? chunk.FetchObjectId() : 0;
 
     const std::uint32_t lists = chunk.FetchDword();
-    const auto load = [&](auto& list, QXClassId classId, std::uint32_t bit) {
-        if ((lists & bit) != 0)
-            LoadList(chunk, GetContext(), classId, list);
+    LoadLists(chunk, [lists](std::uint32_t list) { return (lists & list) != 0; });
+}
+
+// What a behaviour lists knows it from here on, so that it can leave the list when it is destroyed.
+template <class Find>
+void QXBehavior::LoadLists(QXChunk& chunk, Find find)
+{
+    const auto load = [&](auto& list, QXClassId classId, std::uint32_t which, auto adopt) {
+        if (find(which))
+            LoadList(chunk, GetContext(), classId, list, adopt);
     };
+    const auto adopt = [this](auto* part) { return Adopt(part); };
+    const auto adoptParameter = [this](auto* parameter) { return AdoptParameter(parameter); };
     if (graph != nullptr) {
-        load(graph->subBehaviors, QXClassIds::Behavior, SubBehaviorList);
-        load(graph->links, QXClassIds::BehaviorLink, LinkList);
-        load(graph->operations, QXClassIds::ParameterOperation, OperationList);
+        load(graph->subBehaviors, QXClassIds::Behavior, SubBehaviorList, adopt);
+        load(graph->links, QXClassIds::BehaviorLink, LinkList, [](QXBehaviorLink*) { return true; });
+        load(graph->operations, QXClassIds::ParameterOperation, OperationList,
+             [this](QXParameterOperation* operation) {
+                 operation->SetOwner(this);
+                 return true;
+             });
     }
-    load(inputParams, QXClassIds::ParameterIn, InputParamList);
-    load(outputParams, QXClassIds::ParameterOut, OutputParamList);
-    load(localParams, QXClassIds::ParameterLocal, LocalParamList);
-    load(inputs, QXClassIds::BehaviorIO, InputList);
-    load(outputs, QXClassIds::BehaviorIO, OutputList);
+    load(inputParams, QXClassIds::ParameterIn, InputParamList, adoptParameter);
+    load(outputParams, QXClassIds::ParameterOut, OutputParamList, adoptParameter);
+    load(localParams, QXClassIds::ParameterLocal, LocalParamList, adoptParameter);
+    load(inputs, QXClassIds::BehaviorIO, InputList, adopt);
+    load(outputs, QXClassIds::BehaviorIO, OutputList, adopt);
+}
+
+bool QXBehavior::Adopt(QXBehaviorIO* io)
+{
+    const QXBehavior* other = io->GetBehavior();
+    if (other != nullptr && other != this && other->ReferencesObject(io, QXClassIds::BehaviorIO))
+        return false;
+    io->SetBehavior(this);
+    return true;
+}
+
+template <class T>
+bool QXBehavior::AdoptParameter(T* parameter)
+{
+    const QXObject* holder = parameter->GetOwner();
+    if (holder == nullptr) {
+        if constexpr (std::is_same_v<T, QXParameterIn>)
+            parameter->SetOwner(this);
+        else
+            parameter->AssignOwner(this);
+        return true;
+    }
+    const auto* other = QXCastToBehavior(const_cast<QXObject*>(holder));
+    return other == nullptr || other->IsPartOf(this) || IsPartOf(other);
 }
 
 void QXBehavior::LoadOldLayout(QXChunk& chunk)
@@ -315,25 +360,7 @@ void QXBehavior::LoadOldLayout(QXChunk& chunk)
     if (isFunction && function != nullptr)
         function->blockVersion = blockVersion != 0 ? blockVersion : FirstBlockVersion;
     target = chunk.FetchObjectId();
-    LoadSeparateLists(chunk);
-}
-
-void QXBehavior::LoadSeparateLists(QXChunk& chunk)
-{
-    const auto load = [&](auto& list, QXClassId classId, std::uint32_t section) {
-        if (chunk.FindSection(section))
-            LoadList(chunk, GetContext(), classId, list);
-    };
-    if (graph != nullptr) {
-        load(graph->subBehaviors, QXClassIds::Behavior, SubBehaviorList);
-        load(graph->links, QXClassIds::BehaviorLink, LinkList);
-        load(graph->operations, QXClassIds::ParameterOperation, OperationList);
-    }
-    load(inputParams, QXClassIds::ParameterIn, InputParamList);
-    load(localParams, QXClassIds::ParameterLocal, LocalParamList);
-    load(outputParams, QXClassIds::ParameterOut, OutputParamList);
-    load(inputs, QXClassIds::BehaviorIO, InputList);
-    load(outputs, QXClassIds::BehaviorIO, OutputList);
+    LoadLists(chunk, [&chunk](std::uint32_t list) { return chunk.FindSection(list); });
 }
 
 void QXBehavior::LoadOldestLayout(QXChunk& chunk)
@@ -357,7 +384,7 @@ void QXBehavior::LoadOldestLayout(QXChunk& chunk)
         priority = chunk.FetchInt();
     if (chunk.FindSection(Oldest::Target))
         target = chunk.FetchObjectId();
-    LoadSeparateLists(chunk);
+    LoadLists(chunk, [&chunk](std::uint32_t list) { return chunk.FindSection(list); });
 }
 
 void QXBehavior::LoadNestedStates(QXChunk& chunk)
@@ -386,12 +413,10 @@ void QXBehavior::AfterLoad()
 
 void QXBehavior::BeforeDestroy()
 {
-    if ((flags & QXBehaviorFlags::Script) != 0) {
-        QXBeObject* object = FindOwnerObject();
-        if (object != nullptr && !object->IsMarkedForDeletion())
-            object->RemoveScript(this);
-        return;
-    }
+    // Old files list behaviours among the scripts that aren't flagged as such.
+    QXBeObject* object = FindOwnerObject();
+    if (object != nullptr && !object->IsMarkedForDeletion())
+        object->RemoveScript(this);
     QXBehavior* above = GetParent();
     if (above != nullptr && !above->IsMarkedForDeletion() && above->graph != nullptr)
         above->graph->subBehaviors.Remove(this);
