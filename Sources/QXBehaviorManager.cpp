@@ -2,6 +2,7 @@
 
 #include "Sources/QXBeObject.h"
 #include "Sources/QXEngineContext.h"
+#include "Sources/QXObjectArrays.h"
 #include "Sources/QXResult.h"
 #include "Sources/QXVariableManager.h"
 #include "behavior/QXBehavior.h"
@@ -10,15 +11,6 @@ namespace {
 constexpr QXGuid BehaviorManagerGuid = {0x58D621AE, 0};
 constexpr const char* MaxIterationVariable = "BehaviorManager/MaxIteration";
 constexpr int DefaultMaxIteration = 8000;
-
-template <class T>
-void DropDeleted(JxArray<T*>& objects)
-{
-    for (int i = objects.Count() - 1; i >= 0; --i) {
-        if (objects[i]->IsMarkedForDeletion())
-            objects.RemoveAt(i);
-    }
-}
 } // namespace
 
 QXBehaviorManager::QXBehaviorManager(QXEngineContext* context)
@@ -77,8 +69,8 @@ QXResult QXBehaviorManager::OnResume()
 
 QXResult QXBehaviorManager::ObjectsToBeDeleted(const QXObjectId*, int)
 {
-    DropDeleted(processedObjects);
-    DropDeleted(frameBehaviors);
+    QXDropMarked(processedObjects);
+    QXDropMarked(frameBehaviors);
     return QXResults::Ok;
 }
 

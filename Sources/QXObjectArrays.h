@@ -4,6 +4,8 @@
 #include "mathlib/JxArray.h"
 #include "mathlib/JxCompactArray.h"
 
+#include <algorithm>
+
 /// Ids of other objects that follow their owner through deletion, copy, save and load. All operations keep
 /// the order.
 class QXObjectIdArray : public JxArray<QXObjectId>
@@ -50,3 +52,12 @@ public:
     /// Leaves the list as it is when no object is found.
     void Load(QXEngineContext* context, QXChunk& chunk);
 };
+
+/// Takes objects marked for deletion out of a list of pointers, none of them null.
+template <class T>
+void QXDropMarked(JxArray<T*>& objects)
+{
+    const auto isMarked = [](const T* object) { return object->IsMarkedForDeletion(); };
+    T** const kept = std::remove_if(objects.begin(), objects.end(), isMarked);
+    objects.Resize(static_cast<int>(kept - objects.begin()));
+}

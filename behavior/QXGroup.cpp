@@ -4,6 +4,7 @@
 #include "Sources/QXDependencyContext.h"
 #include "Sources/QXEngineContext.h"
 #include "Sources/QXFile.h"
+#include "Sources/QXObjectArrays.h"
 #include "Sources/QXObjectManager.h"
 #include "Sources/QXResult.h"
 
@@ -176,12 +177,8 @@ void QXGroup::BeforeDestroy()
 
 void QXGroup::DropPendingDeletions()
 {
-    for (JxArray<QXBeObject*>* list : {&members, &loadedMembers}) {
-        for (int i = list->Count() - 1; i >= 0; --i) {
-            if ((*list)[i]->IsMarkedForDeletion())
-                list->RemoveAt(i);
-        }
-    }
+    QXDropMarked(members);
+    QXDropMarked(loadedMembers);
 }
 
 int QXGroup::MemorySize() const

@@ -4,6 +4,7 @@
 #include "Sources/QXDependencyContext.h"
 #include "Sources/QXEngineContext.h"
 #include "Sources/QXFile.h"
+#include "Sources/QXObjectArrays.h"
 #include "Sources/QXObjectManager.h"
 #include "Sources/QXObjectState.h"
 #include "Sources/QXRenderContext.h"
@@ -101,7 +102,7 @@ void QXLevel::AddRenderContext(QXRenderContext* renderContext)
 QXResult QXLevel::AddObject(QXObject* object)
 {
     if (!QXObjectDerivesFrom(object, QXClassIds::SceneObject) ||
-        QXObjectDerivesFrom(object, QXClassIds::Level))
+        QXObjectDerivesFrom(object, QXClassIds::Level) || GetLevelScene() == nullptr)
         return QXResults::InvalidParameter;
     GetLevelScene()->InsertObject(static_cast<QXSceneObject*>(object), true);
     return QXResults::Ok;
@@ -138,14 +139,13 @@ void QXLevel::ForgetScene(const QXScene* scene)
 
 void QXLevel::CheckScripts()
 {
-    for (int i = 0; i < GetScriptCount(); ++i) {
-        QXBehavior* script = GetScript(i);
-        for (int k = 0; script != nullptr && k < GetSceneCount(); ++k) {
-            if (scenes[k]->FindEntry(script) == nullptr)
-                scenes[k]->AddEntry(script);
+    for (int i = 0; i < QXSceneObject::GetSceneCount(); ++i) {
+        QXScene* scene = QXSceneObject::GetScene(i);
+        for (int k = 0; scene != nullptr && k < GetScriptCount(); ++k) {
+            QXBehavior* script = GetScript(k);
+            if (script != nullptr && scene->FindEntry(script) == nullptr)
+                scene->AddEntry(script);
         }
-        if (script != nullptr && GetLevelScene() != nullptr && GetLevelScene()->FindEntry(script) == nullptr)
-            GetLevelScene()->AddEntry(script);
     }
 
     JxArray<QXObjectId> orphans;
@@ -156,7 +156,7 @@ void QXLevel::CheckScripts()
                 continue;
             const QXBeObject* owner = behavior->FindOwnerObject();
             const bool isScript = (behavior->GetFlagWord() & QXBehaviorFlags::Script) != 0;
-            if (owner == nullptr || (isScript && !owner->ReferencesObject(behavior, QXClassIds::Behavior)))
+            if (owner == nullptr || (isScript && !owner->HasScript(behavior)))
                 orphans.AddIfAbsent(entry.key);
         }
     };
@@ -276,14 +276,8 @@ void QXLevel::LoadManagers(QXChunk& chunk)
 
 void QXLevel::DropPendingDeletions()
 {
-    for (int i = scenes.Count() - 1; i >= 0; --i) {
-        if (scenes[i]->IsMarkedForDeletion())
-            scenes.RemoveAt(i);
-    }
-    for (int i = renderContexts.Count() - 1; i >= 0; --i) {
-        if (renderContexts[i]->IsMarkedForDeletion())
-            renderContexts.RemoveAt(i);
-    }
+    QXDropMarked(scenes);
+    QXDropMarked(renderContexts);
 }
 
 void QXLevel::DropMissingReferences()

@@ -1,0 +1,104 @@
+#include "behavior/QXGroup.h"
+
+#include "Sources/QXChunk.h"
+#include "Sources/QXObjectState.h"
+#include "tests/support/EngineTest.h"
+
+#include <algorithm>
+#include <random>
+
+namespace {
+class QXGroupTest : public EngineTest
+{
+protected:
+    QXGroup* Group(const char* name = nullptr) { return Create<QXGroup>(QXClassIds::Group, name); }
+};
+
+TEST_F(QXGroupTest, KeepsItsListAndTheMembersBitsEqual)
+{
+    std::mt19937 random(4);
+    QXGroup* const groups[] = {Group(), Group(), Group()};
+    std::vector<std::vector<QXBeObject*>> model(3);
+    std::vector<QXBeObject*> objects;
+    for (int step = 0; step < 3000; ++step) {
+        const std::size_t which = random() % 3;
+        const unsigned action = random() % 100;
+        if (action < 40 || objects.empty()) {
+            objects.push_back(Create<QXBeObject>(QXClassIds::BeObject));
+        } else if (action < 80) {
+            QXBeObject* object = objects[random() % objects.size()];
+            const bool present = std::ranges::count(model[which], object) != 0;
+            EXPECT_EQ(groups[which]->AddObject(object), present ? -17 : 0);
+            if (!present)
+                model[which].push_back(object);
+        } else if (action < 98) {
+            QXBeObject* object = objects[random() % objects.size()];
+            std::erase(objects, object);
+            for (auto& members : model)
+                std::erase(members, object);
+            context->DestroyObject(object);
+        } else {
+            groups[which]->Clear();
+            model[which].clear();
+        }
+        if (step % 50 != 0)
+            continue;
+        for (std::size_t i = 0; i < 3; ++i) {
+            ASSERT_EQ(groups[i]->GetObjectCount(), static_cast<int>(model[i].size()));
+            for (int k = 0; k < groups[i]->GetObjectCount(); ++k)
+                EXPECT_EQ(groups[i]->GetObject(k), model[i][k]);
+            for (const QXBeObject* object : objects)
+                EXPECT_EQ(object->IsInGroup(groups[i]), std::ranges::count(model[i], object) != 0);
+        }
+    }
+    // Its index goes to the next group, which starts without members.
+    context->DestroyObject(groups[1]);
+    const QXGroup* next = Group();
+    for (const QXBeObject* object : objects)
+        EXPECT_FALSE(object->IsInGroup(next));
+}
+
+TEST_F(QXGroupTest, RefusesRingsOfAnyLength)
+{
+    QXGroup* const a = Group("a");
+    QXGroup* const b = Group("b");
+    QXGroup* const c = Group("c");
+    EXPECT_EQ(a->AddObject(a), -1);
+    EXPECT_EQ(b->AddObject(a), 0);
+    EXPECT_EQ(c->AddObject(b), 0);
+    EXPECT_EQ(a->AddObject(c), -1);
+    EXPECT_EQ(a->AddObject(b), -1);
+    EXPECT_EQ(a->AddObject(nullptr), -1);
+
+    // A stored list can name them all.
+    const std::unique_ptr<QXChunk> ring = QXNewChunk(QXClassIds::Group);
+    ring->BeginSection(0xFFFFF);
+    ring->SetObjectVersion(10);
+    ring->BeginIdRun(3);
+    for (const QXGroup* group : {a, b, c})
+        ring->PutRunObject(group);
+    EXPECT_EQ(a->LoadState(ring.get(), nullptr), 0);
+    EXPECT_EQ(a->GetObjectCount(), 0);
+    c->SetVisibility(0);
+    EXPECT_FALSE(a->IsShown());
+}
+
+TEST_F(QXGroupTest, CopiesItsMembersWhenAsked)
+{
+    QXGroup* group = Group("Group");
+    QXBeObject* member = Create<QXBeObject>(QXClassIds::BeObject, "Member");
+    group->AddObject(member);
+
+    auto* shared = static_cast<QXGroup*>(context->CopyObject(group));
+    EXPECT_EQ(shared->GetObject(0), member);
+    EXPECT_TRUE(member->IsInGroup(shared));
+
+    QXDependencyOptions everything;
+    everything.modeWord = QXDependencyOptions::AllOptions;
+    auto* deep = static_cast<QXGroup*>(context->CopyObject(group, &everything));
+    ASSERT_EQ(deep->GetObjectCount(), 1);
+    EXPECT_NE(deep->GetObject(0), member);
+    EXPECT_TRUE(deep->GetObject(0)->IsInGroup(deep));
+    EXPECT_FALSE(member->IsInGroup(deep));
+}
+} // namespace
