@@ -77,11 +77,12 @@ void QXScene::DropMissingReferences()
         startingCamera = 0;
 }
 
+// An object that was deleted silently may have left its id to another, which isn't a member.
 void QXScene::DropMissingEntries()
 {
     JxArray<QXObjectId> missing;
     for (const auto& entry : entries) {
-        if (GetContext()->GetObject(entry.key) == nullptr)
+        if (!ContainsObject(GetContext()->GetObject(entry.key)))
             missing.PushBack(entry.key);
     }
     for (const QXObjectId id : missing)
@@ -183,7 +184,7 @@ QXSceneEntry* QXScene::AddEntry(QXSceneObject* object)
             !(current != nullptr && current->GetLevelScene() == this))
             flags &= ~QXSceneEntryFlags::ResetOnActivation;
     }
-    if (!entries.Contains(object->GetId())) {
+    if (FindEntry(object) == nullptr) {
         QXSceneEntry entry;
         entry.Init(object);
         entry.flags = flags;
@@ -199,6 +200,7 @@ void QXScene::InsertObjectEntry(QXSceneObject* object)
         AddEntry(object) == nullptr)
         return;
 
+    const QXObjectId id = object->GetId();
     QXObjectManager* objects = GetContext()->GetObjectManager();
     std::uint32_t pending = 0;
     if (objects->FindSceneEntryFlags(object, pending)) {
@@ -214,9 +216,10 @@ void QXScene::InsertObjectEntry(QXSceneObject* object)
             ActivateObject(object, (pending & QXSceneEntryFlags::ResetOnActivation) != 0);
         else if ((pending & QXSceneEntryFlags::DeactivateAtStart) != 0)
             DeactivateObject(object);
+        if (!entries.Contains(id))
+            return; // a callback took it out again
     }
 
-    const QXObjectId id = object->GetId();
     if (additionBatchDepth > 0)
         addedIds.PushBack(id);
     else
@@ -328,9 +331,10 @@ void QXScene::ActivateBeObject(QXBeObject* object, bool activate, bool reset)
         else
             behaviors->RemoveActiveObject(object);
     }
-    if (activate && reset && (entry->flags & QXSceneEntryFlags::ResetOnActivation) != 0 &&
-        entry->initialState != nullptr)
-        object->LoadState(entry->initialState.get(), nullptr);
+    if (activate && reset && (entry->flags & QXSceneEntryFlags::ResetOnActivation) != 0) {
+        if (const std::shared_ptr<QXChunk> state = entry->initialState)
+            object->LoadState(state.get(), nullptr);
+    }
     for (int i = 0; i < object->GetScriptCount(); ++i) {
         if (QXBehavior* script = object->GetScript(i))
             script->SendCallback(activate ? QXBehaviorMessage::ActivateScript
