@@ -2,8 +2,10 @@
 
 #include "Sources/QXEngine.h"
 #include "Sources/QXEngineContext.h"
+#include "Sources/QXObjectState.h"
 #include "behavior/QXParameter.h"
 #include "behavior/QXParameterTypes.h"
+#include "behavior/QXScene.h"
 
 #include <atomic>
 #include <cstdlib>
@@ -129,5 +131,68 @@ void StoreFloatParameters(benchmark::State& state)
     state.counters["allocations"] = static_cast<double>(allocated);
 }
 BENCHMARK(StoreFloatParameters)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+QXScene* MakeScene(QXEngineContext* context, const std::vector<QXSceneObject*>& members)
+{
+    auto* scene = static_cast<QXScene*>(context->CreateObject(QXClassIds::Scene));
+    scene->BatchAdditions(true);
+    for (QXSceneObject* member : members)
+        scene->InsertObject(member, true);
+    scene->BatchAdditions(false);
+    return scene;
+}
+
+std::vector<QXSceneObject*> MakeMembers(QXEngineContext* context, int count)
+{
+    std::vector<QXSceneObject*> members;
+    for (int i = 0; i < count; ++i)
+        members.push_back(static_cast<QXSceneObject*>(context->CreateObject(QXClassIds::BeObject)));
+    return members;
+}
+
+/// A scene filled in one batch, each member looked up, and the scene ended; against a bare table.
+void FillScene(benchmark::State& state)
+{
+    const StartedEngine engine;
+    const std::vector<QXSceneObject*> members = MakeMembers(engine.context, static_cast<int>(state.range(0)));
+    MeasureAgainst(
+        state,
+        [&] {
+            JxHashMap<QXObjectId, QXSceneEntry> table;
+            for (const QXSceneObject* member : members) {
+                QXSceneEntry entry;
+                entry.Init(member);
+                table.Insert(member->GetId(), std::move(entry));
+            }
+            for (const QXSceneObject* member : members)
+                benchmark::DoNotOptimize(table.FindValue(member->GetId()));
+        },
+        [&] {
+            QXScene* scene = MakeScene(engine.context, members);
+            for (const QXSceneObject* member : members)
+                benchmark::DoNotOptimize(scene->FindEntry(member));
+            engine.context->DestroyObject(scene, QXDeletionFlags::ReuseIds);
+        });
+}
+BENCHMARK(FillScene)->Arg(100'000)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+/// A scene's state captured and restored, against copies of as many bytes.
+void CaptureScene(benchmark::State& state)
+{
+    const StartedEngine engine;
+    QXScene* scene = MakeScene(engine.context, MakeMembers(engine.context, static_cast<int>(state.range(0))));
+    const std::vector<char> bytes(
+        static_cast<std::size_t>(QXSaveObjectState(scene, ~0u)->SaveSerialized(nullptr)));
+    MeasureAgainst(
+        state,
+        [&] {
+            std::vector<char> captured = bytes;
+            benchmark::DoNotOptimize(captured.data());
+            std::vector<char> restored = captured;
+            benchmark::DoNotOptimize(restored.data());
+        },
+        [&] { QXLoadObjectState(scene, QXSaveObjectState(scene, ~0u).get()); });
+}
+BENCHMARK(CaptureScene)->Arg(10'000)->UseManualTime()->Unit(benchmark::kMicrosecond);
 
 } // namespace
