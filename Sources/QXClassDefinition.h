@@ -27,7 +27,7 @@ struct QXClassDefinition
     QXObject* (*create)(QXEngineContext* context) = nullptr; ///< null while the class can't make objects
     void (*release)(QXEngineContext* context, QXObject* object) = nullptr;
     std::uint32_t flags = 0;
-    QXClassId toldOf[4] = {};                 ///< classes whose deletions this one hears about
+    QXClassId toldOf[6] = {};                 ///< classes whose deletions this one hears about
     std::uint32_t dependencyDefaults[4] = {}; ///< copy, delete, replace, save
     int optionCounts[4] = {};                 ///< copy, delete, replace, save
     QXDependencyOptionName options[3] = {};

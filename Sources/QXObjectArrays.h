@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Sources/QXTypes.h"
+#include "Sources/QXObject.h"
 #include "mathlib/JxArray.h"
 #include "mathlib/JxCompactArray.h"
 
@@ -53,11 +53,11 @@ public:
     void Load(QXEngineContext* context, QXChunk& chunk);
 };
 
-/// Takes objects marked for deletion out of a list of pointers, none of them null.
-template <class T>
-void QXDropMarked(JxArray<T*>& objects)
+/// Takes objects marked for deletion out of an array of pointers, none of them null.
+template <class Array>
+void QXDropMarked(Array& objects)
 {
-    const auto isMarked = [](const T* object) { return object->IsMarkedForDeletion(); };
-    T** const kept = std::remove_if(objects.begin(), objects.end(), isMarked);
+    const auto isMarked = [](const QXObject* object) { return object->IsMarkedForDeletion(); };
+    auto* const kept = std::remove_if(objects.begin(), objects.end(), isMarked);
     objects.Resize(static_cast<int>(kept - objects.begin()));
 }

@@ -104,6 +104,7 @@ public:
     QXResult LoadState(QXChunk* chunk, QXSceneFile* file) override;
     void AfterLoad() override;
     void BeforeDestroy() override;
+    void DropPendingDeletions() override;
     int MemorySize() const override;
     bool ReferencesObject(const QXObject* object, QXClassId classId) const override;
     QXResult CollectDependencies(QXDependencyContext& walk, bool nested) override;
@@ -209,12 +210,6 @@ private:
     bool VisitUpward(Visit visit) const;
     /// Whether the other is this behaviour or one that it stands in.
     bool IsPartOf(const QXBehavior* other) const;
-    /// Makes the other's parent this one; false when it stands above or in another graph.
-    bool Adopt(QXBehavior* behavior);
-    /// The same for its other parts; parameters may also be listed by the behaviours around theirs.
-    bool Adopt(QXBehaviorIO* io);
-    template <class T>
-    bool AdoptParameter(T* parameter);
 
     QXObjectId owner = 0;
     QXObjectId parent = 0;

@@ -125,16 +125,15 @@ void QXBehaviorLink::BeforeDestroy()
     QXBehaviorIO* end = GetSource();
     if (end != nullptr && !end->IsMarkedForDeletion())
         end->ForgetLink(this);
-    // A link is listed by the graph it stands in, which needn't be that of its source.
-    for (int i = 0; i < GetContext()->CountObjectsOfClass(QXClassIds::Behavior); ++i) {
-        QXObject* object =
-            GetContext()->GetObject(GetContext()->GetObjectIdsOfClass(QXClassIds::Behavior)[i]);
-        QXBehaviorGraph* graph = static_cast<QXBehavior*>(object)->GetGraph();
-        if (graph == nullptr || object->IsMarkedForDeletion())
+    // The graph that lists the link is the behaviour of one end, or has it among its own.
+    for (const QXBehaviorIO* either : {GetSource(), GetDestination()}) {
+        const QXBehavior* behavior = either != nullptr ? either->GetBehavior() : nullptr;
+        if (behavior == nullptr)
             continue;
-        graph->links.Remove(this);
-        graph->activeLinks.EraseValue(this);
-        graph->delayedLinks.EraseValue(this);
+        for (const QXBehavior* holder : {behavior, static_cast<const QXBehavior*>(behavior->GetParent())}) {
+            if (holder != nullptr && holder->GetGraph() != nullptr && !holder->IsMarkedForDeletion())
+                holder->GetGraph()->links.Remove(this);
+        }
     }
 }
 

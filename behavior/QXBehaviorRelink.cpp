@@ -73,13 +73,15 @@ void QXBehavior::RelinkGraph()
 {
     if (graph == nullptr)
         return;
+    // A damaged file may list the behaviour, or one it stands in, among its own parts.
     for (int i = graph->subBehaviors.Count() - 1; i >= 0; --i) {
-        if (graph->subBehaviors[i] == nullptr || !Adopt(graph->subBehaviors[i]))
+        if (graph->subBehaviors[i] == nullptr || IsPartOf(graph->subBehaviors[i]))
             graph->subBehaviors.RemoveAt(i);
     }
     for (int i = 0; i < graph->subBehaviors.Count(); ++i) {
         QXBehavior* behavior = graph->subBehaviors[i];
-        if (owner != 0)
+        behavior->SetParent(this);
+        if (owner != 0 && (behavior->flags & QXBehaviorFlags::Script) == 0)
             behavior->owner = owner;
         behavior->flags &= ~QXBehaviorFlags::RelinkAfterLoad;
         behavior->Relink();
@@ -89,16 +91,4 @@ void QXBehavior::RelinkGraph()
         operation->SetOwner(this);
         operation->Reconstruct();
     }
-}
-
-// Damaged data may list a behaviour in two graphs, or among its own parts.
-bool QXBehavior::Adopt(QXBehavior* behavior)
-{
-    const QXBehavior* other = behavior->GetParent();
-    const bool isTaken =
-        other != nullptr && other != this && other->ReferencesObject(behavior, QXClassIds::Behavior);
-    if (isTaken || IsPartOf(behavior))
-        return false;
-    behavior->SetParent(this);
-    return true;
 }

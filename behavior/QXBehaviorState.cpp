@@ -5,6 +5,7 @@
 #include "Sources/QXDependencyContext.h"
 #include "Sources/QXEngineContext.h"
 #include "Sources/QXFile.h"
+#include "Sources/QXObjectArrays.h"
 #include "Sources/QXObjectManager.h"
 #include "Sources/QXObjectState.h"
 #include "Sources/QXResult.h"
@@ -17,7 +18,6 @@
 #include "behavior/QXScene.h"
 
 #include <algorithm>
-#include <type_traits>
 
 namespace {
 // Sections. The bits of the lists are also those of the list mask and of the save flags.
@@ -63,21 +63,15 @@ void SaveList(QXChunk& chunk, const JxCompactArray<T*>& list)
         chunk.PutRunObject(object);
 }
 
-/// Takes only objects of the class that can be adopted, each once; what is missing is left out.
-template <class T, class Adopt>
-void LoadList(QXChunk& chunk, QXEngineContext* context, QXClassId classId, JxCompactArray<T*>& list,
-              Adopt adopt)
+/// Takes only objects of the class; what is missing is left out.
+template <class T>
+void LoadList(QXChunk& chunk, QXEngineContext* context, QXClassId classId, JxCompactArray<T*>& list)
 {
     JxArray<T*> found;
     for (QXObject* object : chunk.FetchObjectArray(context)) {
-        if (!QXObjectDerivesFrom(object, classId) || object->HasObjectFlags(QXObjectFlags::Mark) ||
-            !adopt(static_cast<T*>(object)))
-            continue;
-        object->AddObjectFlags(QXObjectFlags::Mark);
-        found.PushBack(static_cast<T*>(object));
+        if (QXObjectDerivesFrom(object, classId))
+            found.PushBack(static_cast<T*>(object));
     }
-    for (T* object : found)
-        object->RemoveObjectFlags(QXObjectFlags::Mark);
     list.Resize(found.Count());
     std::copy(found.begin(), found.end(), list.begin());
 }
@@ -287,54 +281,24 @@ void QXBehavior::LoadFromFile(QXChunk& chunk)
     LoadLists(chunk, [lists](std::uint32_t list) { return (lists & list) != 0; });
 }
 
-// What a behaviour lists knows it from here on, so that it can leave the list when it is destroyed.
+/// In the order of the save; `find(list)` answers whether the list follows.
 template <class Find>
 void QXBehavior::LoadLists(QXChunk& chunk, Find find)
 {
-    const auto load = [&](auto& list, QXClassId classId, std::uint32_t which, auto adopt) {
+    const auto load = [&](auto& list, QXClassId classId, std::uint32_t which) {
         if (find(which))
-            LoadList(chunk, GetContext(), classId, list, adopt);
+            LoadList(chunk, GetContext(), classId, list);
     };
-    const auto adopt = [this](auto* part) { return Adopt(part); };
-    const auto adoptParameter = [this](auto* parameter) { return AdoptParameter(parameter); };
     if (graph != nullptr) {
-        load(graph->subBehaviors, QXClassIds::Behavior, SubBehaviorList, adopt);
-        load(graph->links, QXClassIds::BehaviorLink, LinkList, [](QXBehaviorLink*) { return true; });
-        load(graph->operations, QXClassIds::ParameterOperation, OperationList,
-             [this](QXParameterOperation* operation) {
-                 operation->SetOwner(this);
-                 return true;
-             });
+        load(graph->subBehaviors, QXClassIds::Behavior, SubBehaviorList);
+        load(graph->links, QXClassIds::BehaviorLink, LinkList);
+        load(graph->operations, QXClassIds::ParameterOperation, OperationList);
     }
-    load(inputParams, QXClassIds::ParameterIn, InputParamList, adoptParameter);
-    load(outputParams, QXClassIds::ParameterOut, OutputParamList, adoptParameter);
-    load(localParams, QXClassIds::ParameterLocal, LocalParamList, adoptParameter);
-    load(inputs, QXClassIds::BehaviorIO, InputList, adopt);
-    load(outputs, QXClassIds::BehaviorIO, OutputList, adopt);
-}
-
-bool QXBehavior::Adopt(QXBehaviorIO* io)
-{
-    const QXBehavior* other = io->GetBehavior();
-    if (other != nullptr && other != this && other->ReferencesObject(io, QXClassIds::BehaviorIO))
-        return false;
-    io->SetBehavior(this);
-    return true;
-}
-
-template <class T>
-bool QXBehavior::AdoptParameter(T* parameter)
-{
-    const QXObject* holder = parameter->GetOwner();
-    if (holder == nullptr) {
-        if constexpr (std::is_same_v<T, QXParameterIn>)
-            parameter->SetOwner(this);
-        else
-            parameter->AssignOwner(this);
-        return true;
-    }
-    const auto* other = QXCastToBehavior(const_cast<QXObject*>(holder));
-    return other == nullptr || other->IsPartOf(this) || IsPartOf(other);
+    load(inputParams, QXClassIds::ParameterIn, InputParamList);
+    load(outputParams, QXClassIds::ParameterOut, OutputParamList);
+    load(localParams, QXClassIds::ParameterLocal, LocalParamList);
+    load(inputs, QXClassIds::BehaviorIO, InputList);
+    load(outputs, QXClassIds::BehaviorIO, OutputList);
 }
 
 void QXBehavior::LoadOldLayout(QXChunk& chunk)
@@ -420,6 +384,23 @@ void QXBehavior::BeforeDestroy()
     QXBehavior* above = GetParent();
     if (above != nullptr && !above->IsMarkedForDeletion() && above->graph != nullptr)
         above->graph->subBehaviors.Remove(this);
+}
+
+// Most parts leave the lists themselves. Loaded ones may be listed where they don't know of.
+void QXBehavior::DropPendingDeletions()
+{
+    QXDropMarked(inputs);
+    QXDropMarked(outputs);
+    QXDropMarked(inputParams);
+    QXDropMarked(outputParams);
+    QXDropMarked(localParams);
+    if (graph == nullptr)
+        return;
+    QXDropMarked(graph->subBehaviors);
+    QXDropMarked(graph->operations);
+    QXDropMarked(graph->links);
+    QXDropMarked(graph->activeLinks);
+    QXDropMarked(graph->delayedLinks);
 }
 
 int QXBehavior::MemorySize() const

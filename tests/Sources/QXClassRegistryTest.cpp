@@ -38,6 +38,9 @@ const std::map<QXClassId, QXClassId> Parents = {
 const std::map<QXClassId, std::set<QXClassId>> ToldOf = {
     {Ids::ParameterIn, {Ids::ParameterIn, Ids::Parameter}},
     {Ids::Parameter, {Ids::Object}},
+    {Ids::Behavior,
+     {Ids::ParameterIn, Ids::Parameter, Ids::ParameterOperation, Ids::BehaviorLink, Ids::BehaviorIO,
+      Ids::Behavior}},
     {Ids::SynchroObject, {Ids::BeObject}},
     {Ids::CriticalSectionObject, {Ids::BeObject}},
     {Ids::Scene, {Ids::SceneObject}},

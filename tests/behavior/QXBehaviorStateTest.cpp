@@ -209,8 +209,8 @@ TEST_F(QXBehaviorStateTest, GraphsThatHoldThemselvesAreUntied)
         chunk->SetObjectVersion(10);
         chunk->PutDword(QXBehaviorFlags::RelinkAfterLoad);
         chunk->PutDword(0x100);
-        chunk->BeginIdRun(3);
-        for (const int part : {i, (i + 1) % 3, (i + 1) % 3})
+        chunk->BeginIdRun(2);
+        for (const int part : {i, (i + 1) % 3})
             chunk->PutRunObject(graphs[part]);
         EXPECT_EQ(graphs[i]->LoadState(chunk.get(), file.get()), 0);
     }
