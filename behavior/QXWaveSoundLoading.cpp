@@ -25,6 +25,12 @@ int BytesOf(std::uint32_t milliseconds, std::uint32_t bytesPerSecond)
     return static_cast<int>(std::min<std::uint64_t>(size, MostBytes));
 }
 
+/// Place in a ring buffer of a position that may lie up to one length outside.
+int Wrap(std::int64_t position, int bufferSize)
+{
+    return static_cast<int>((position + bufferSize) % bufferSize);
+}
+
 struct Block
 {
     const std::uint8_t* data = nullptr;
@@ -82,9 +88,9 @@ QXResult QXWaveSound::MakeBlankSound()
 {
     constexpr std::uint32_t SamplesPerSecond = 22100;
 
-    JxString text = "QXError : Failed to load sound file (";
-    text.AppendText(GetFileName());
-    text.AppendText("), creating a default blank sound.");
+    JxString text;
+    text.PrintFormatted("QXError : Failed to load sound file (%s), creating a default blank sound.",
+                        GetFileName());
     GetContext()->OutputToConsole(text.CStr(), true);
 
     format = {.formatTag = QXWaveFormat::Pcm,
@@ -208,8 +214,8 @@ bool QXWaveSound::LoadWhole()
 
 bool QXWaveSound::ReportReaderFailure()
 {
-    JxString text = "SoundReader Error : ";
-    text.AppendText(GetFileName());
+    JxString text;
+    text.PrintFormatted("SoundReader Error : %s", GetFileName());
     GetContext()->OutputToConsole(text.CStr(), true);
     return false;
 }
@@ -345,7 +351,7 @@ bool QXWaveSound::WriteBlock(const std::uint8_t* data, int size)
     }
     if (!CopyIntoBuffer(writePosition, data, size))
         return false;
-    writePosition = static_cast<int>((std::int64_t{writePosition} + size) % bufferSize);
+    writePosition = Wrap(std::int64_t{writePosition} + size, bufferSize);
     takenSize += size;
     return true;
 }
@@ -368,7 +374,7 @@ void QXWaveSound::SkipAhead(int elapsed)
     const int ahead = distance > 0 ? distance : distance + bufferSize;
     if (ahead < bufferSize / LowPart) {
         // What was skipped counts as not played.
-        writePosition = (writePosition + std::max(skipped, elapsed)) % bufferSize;
+        writePosition = Wrap(std::int64_t{writePosition} + std::max(skipped, elapsed), bufferSize);
         playedSize -= std::max(skipped, elapsed);
     }
 }
@@ -380,10 +386,10 @@ void QXWaveSound::FillSilence(bool advance)
     const int start = std::max(writePosition, 0);
     int size = bufferSize;
     if (writePosition >= 0)
-        size = (manager->GetPlayPosition(source) - start + bufferSize) % bufferSize;
+        size = Wrap(std::int64_t{manager->GetPlayPosition(source)} - start, bufferSize);
     Silence(start, size);
     if (advance)
-        writePosition = (start + size) % bufferSize;
+        writePosition = Wrap(std::int64_t{start} + size, bufferSize);
 }
 
 void QXWaveSound::StopAtEnd()

@@ -168,6 +168,48 @@ TEST_F(QXSoundTest, AnswersWithoutManagers)
     EXPECT_STREQ(static_cast<QXMidiSound*>(context->CopyObject(midi))->GetFileName(), "song.mid");
 }
 
+/// Knows one song.
+class FakeMidiManager final : public QXMidiManager
+{
+public:
+    explicit FakeMidiManager(QXEngineContext* context)
+        : QXMidiManager(context, QXMidiManagerGuid, "fake midi")
+    {
+        context->RegisterManager(this);
+    }
+    QXSoundSource CreateSource(void*) override
+    {
+        ++sourceCount;
+        return this;
+    }
+    void ReleaseSource(QXSoundSource) override { --sourceCount; }
+    QXResult SetFile(QXSoundSource, const char* file) override
+    {
+        played.push_back(file);
+        return played.back() == "song.mid" ? 0 : -11;
+    }
+
+    int sourceCount = 0;
+    std::vector<std::string> played;
+};
+
+TEST_F(QXSoundTest, MidiSoundsPlayTheirFileThroughTheManager)
+{
+    auto* midi = new FakeMidiManager(context);
+    auto* sound = Create<QXMidiSound>(QXClassIds::MidiSound);
+    EXPECT_EQ(sound->SetFileName("missing.mid"), -11);
+    EXPECT_EQ(sound->SetFileName("song.mid"), 0);
+    context->CopyObject(sound);
+    const std::unique_ptr<QXChunk> state = sound->SaveState(nullptr, Everything);
+    sound->SetFileName("missing.mid");
+    EXPECT_EQ(sound->LoadState(state.get(), nullptr), 0);
+    EXPECT_EQ(midi->played,
+              (std::vector<std::string>{"missing.mid", "song.mid", "song.mid", "missing.mid", "song.mid"}));
+    EXPECT_EQ(midi->sourceCount, 2);
+    context->ClearAll();
+    EXPECT_EQ(midi->sourceCount, 0);
+}
+
 TEST_F(QXSoundTest, IncludesItsFileInSceneFilesWhenTheSettingSaysSo)
 {
     const TempFolder folder;
