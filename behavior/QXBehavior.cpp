@@ -456,6 +456,7 @@ int QXBehavior::InvokeCallback(QXBehaviorMessage message)
     QXBehaviorContext& record = GetContext()->GetBehaviorContext();
     const QXBehaviorContext outer = record;
     record.behavior = this;
+    record.currentScene = GetContext()->GetCurrentScene();
     record.message = static_cast<int>(message);
     record.callbackArgument = function->callbackArgument;
     int result = 0;

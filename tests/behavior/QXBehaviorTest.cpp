@@ -24,6 +24,7 @@ protected:
     }
     static int Note(QXBehaviorContext& record)
     {
+        EXPECT_EQ(record.currentScene, record.context->GetCurrentScene());
         heard.push_back(record.message);
         return record.message;
     }
