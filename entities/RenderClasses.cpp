@@ -3,7 +3,9 @@
 #include "Sources/QXClassDefinition.h"
 #include "animation/RQXKeyedAnimation.h"
 #include "animation/RQXObjectAnimation.h"
+#include "entities/Camera.h"
 #include "entities/Entity3d.h"
+#include "entities/Light.h"
 #include "entities/sprites/Entity2d.h"
 #include "geometry/material/RQXMaterial.h"
 #include "geometry/material/RQXTexture.h"
@@ -139,12 +141,16 @@ constexpr QXClassDefinition RenderClasses[] = {
      .id = Ids::Camera,
      .parent = Ids::Entity3d,
      .typeName = "Camera",
-     .parameterGuid = {0x3CF24D6F, 0x216204F9}},
+     .parameterGuid = {0x3CF24D6F, 0x216204F9},
+     .create = Create<RQXCamera>,
+     .release = Release<RQXCamera>},
     {.name = "RQXLight",
      .id = Ids::Light,
      .parent = Ids::Entity3d,
      .typeName = "Light",
-     .parameterGuid = {0x4B6D412F, 0x5D1E1416}},
+     .parameterGuid = {0x4B6D412F, 0x5D1E1416},
+     .create = Create<RQXLight>,
+     .release = Release<RQXLight>},
     {.name = "RQXCurvePoint",
      .id = Ids::CurvePoint,
      .parent = Ids::Entity3d,
@@ -215,6 +221,8 @@ constexpr QXClassDefinition RenderClasses[] = {
      .parent = Ids::Camera,
      .typeName = "Target Camera",
      .parameterGuid = {0x11D87565, 0x5D0B7989},
+     .create = Create<RQXTargetCamera>,
+     .release = Release<RQXTargetCamera>,
      .toldOf = {Ids::Entity3d},
      .dependencyDefaults = {1},
      .optionCounts = {1, 1, 0, 1},
@@ -224,6 +232,8 @@ constexpr QXClassDefinition RenderClasses[] = {
      .parent = Ids::Light,
      .typeName = "Target Light",
      .parameterGuid = {0x4E5F22FC, 0x194709D4},
+     .create = Create<RQXTargetLight>,
+     .release = Release<RQXTargetLight>,
      .toldOf = {Ids::Entity3d},
      .dependencyDefaults = {1},
      .optionCounts = {1, 1, 0, 1},
