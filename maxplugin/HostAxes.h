@@ -1,5 +1,6 @@
 #pragma once
 
+#include "mathlib/JxQuat.h"
 #include "mathlib/JxVector.h"
 #include "platform/host/HostMath.h"
 
@@ -7,4 +8,10 @@
 inline JxVec3 SwapAxes(const Point3& vector)
 {
     return {vector.x, vector.z, vector.y};
+}
+
+/// The other axes also turn the other way round.
+inline JxQuat SwapAxes(const Quat& rotation)
+{
+    return {-rotation.x, -rotation.z, -rotation.y, rotation.w};
 }

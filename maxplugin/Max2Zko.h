@@ -161,14 +161,18 @@ public:
     // Animation.
 
     void ConvertNodeAnimation(Node& node, RQX3dEntity& entity);
-    void ConvertPositionKeys(const Controller* controller, QXObjectAnimation& animation);
-    void ConvertRotationKeys(const Controller* controller, QXObjectAnimation& animation);
-    void ConvertScaleKeys(const Controller* controller, QXObjectAnimation& animation);
+    /// Whether the engine has such a controller, so that its keys can be taken as they are.
+    static bool IsKeyedController(const Controller* controller);
+    void ConvertPositionKeys(const Controller* controller, QXObjectAnimation& animation) const;
+    void ConvertRotationKeys(const Controller* controller, QXObjectAnimation& animation) const;
+    void ConvertScaleKeys(const Controller* controller, QXObjectAnimation& animation) const;
     void ConvertFloatKeys(const Controller& controller, QXObjectAnimation& animation, float factor,
-                          const char* name);
-    void SampleNodeTransform(const Node& node, QXObjectAnimation& animation);
+                          const char* name) const;
+    void SampleNodeTransform(const Node& node, QXObjectAnimation& animation) const;
     void SampleFloatController(const Controller& controller, QXObjectAnimation& animation, float factor,
-                               const char* name);
+                               const char* name) const;
+    /// In frames from the start of the animation.
+    float ToEngineTime(TimeValue t) const { return (static_cast<float>(t) - animationStart) * frameFactor; }
 
     // Deforming meshes, after all nodes are converted.
 
@@ -214,6 +218,9 @@ private:
     void SaveScene(QXObjectIdList& list);
 
     void ComputeUnitScale();
+    /// The animated weights of the node's Morpher channels.
+    void ConvertShapeWeights(const Node& node, QXObjectAnimation& animation);
+    void DropSingleKeys(QXObjectAnimation& animation, const RQX3dEntity& entity, int least);
     void CountNodesAndMaterials(const Node& node);
 
     class MeshDescriber;

@@ -1,10 +1,10 @@
 #include "maxplugin/Max2Zko.h"
 
-#include "Sources/QXClassRegistry.h"
 #include "behavior/QXGroup.h"
 #include "entities/Entity3d.h"
 #include "export/GeExportContext.h"
 #include "maxplugin/HostAxes.h"
+#include "maxplugin/ViewRotation.h"
 #include "platform/host/HostClassIds.h"
 #include "platform/host/HostControllers.h"
 #include "platform/host/HostInterface.h"
@@ -160,10 +160,8 @@ void Max2Zko::PlaceEntity(Node& node, RQX3dEntity& entity)
     const HostObject* object = node.Evaluate(0).object;
     if (object == nullptr)
         return;
-    const bool isView =
-        QXObjectDerivesFrom(&entity, QXClassIds::Camera) || QXObjectDerivesFrom(&entity, QXClassIds::Light);
     const Matrix3 hostMatrix = node.NodeMatrix(0);
-    const JxMat4 matrix = isView ? ToEngineViewMatrix(hostMatrix) : ToEngineMatrix(hostMatrix);
+    const JxMat4 matrix = IsView(&entity) ? ToEngineViewMatrix(hostMatrix) : ToEngineMatrix(hostMatrix);
     if (IsMirrored(matrix)) {
         Report(ReportLevel::Steps, "\r\nWarning Indirect Matrix detected for %s object...\r\n",
                entity.GetName());

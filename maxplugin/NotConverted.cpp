@@ -53,13 +53,6 @@ void Max2Zko::ConvertEnvironment()
     ReportNotConverted("light and fog of", "the scene");
 }
 
-void Max2Zko::ConvertNodeAnimation(Node& node, RQX3dEntity&)
-{
-    const Interval range = hostInterface->AnimationRange();
-    if (node.transform && !node.transform->ValidityAt(range.start).Covers(range))
-        ReportPartNotConverted("animation of", node.name);
-}
-
 void Max2Zko::ConvertDeformation(Node& node)
 {
     const Interval range = hostInterface->AnimationRange();
