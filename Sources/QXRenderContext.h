@@ -4,7 +4,9 @@
 
 class QXMaterial;
 class QXTexture;
+class RQX3dEntity;
 class RQXRenderObject;
+class RenderBatcher;
 enum class QXFogMode : std::uint32_t;
 enum class QXPrimitiveType : std::uint32_t;
 struct JxImageDesc;
@@ -13,6 +15,16 @@ struct JxRect;
 struct QXDrawVertexData;
 struct QXResolvedMaterial;
 struct SystemWindow;
+
+/// How a render context changes what things are drawn with.
+enum class QXMaterialOverrideMode : std::uint32_t
+{
+    None = 0,
+    Material = 1,   ///< one material stands in for all
+    NoMaterial = 2, ///< nothing is applied: whoever draws has set the states
+    NamedPass = 3,  ///< shaders draw only their pass of a certain name
+    Technique = 4,  ///< shaders use their technique of a certain name, or one shader stands in for them
+};
 
 /// A view onto the scene. The engine core only knows which one is the main one; the render engine gives it
 /// its operations.
@@ -85,6 +97,34 @@ public:
     /// Without indexes the vertices are drawn in their order. Vertices without normals are not lit.
     virtual bool DrawPrimitives(QXPrimitiveType type, const std::uint16_t* indexes, int indexCount,
                                 QXDrawVertexData& data) = 0;
-    /// Milliseconds that belong to 2D entities, for the frame statistics.
+    virtual QXMaterialOverrideMode GetMaterialOverrideMode() const = 0;
+    /// Null when there is none.
+    virtual QXMaterial* GetOverrideMaterial() const = 0;
+    /// Whether meshes are drawn once more as wireframes over their surface.
+    virtual bool DrawsWireframeLayer() const = 0;
+    /// Collects what the present frame draws, to draw it in groups later. Null while things are drawn at
+    /// once.
+    virtual RenderBatcher* GetActiveBatcher() = 0;
+
+    /// The entity from whose place the scene is seen.
+    virtual RQX3dEntity* GetViewpoint() const = 0;
+    /// The 3D entity whose mesh is being drawn; null for none.
+    virtual RQX3dEntity* GetCurrentEntity() const = 0;
+    virtual void SetCurrentEntity(RQX3dEntity* entity) = 0;
+
+    /// Notes where on the screen an entity was drawn, for picking. Null stands for something else: it only
+    /// widens the extents of the whole picture.
+    virtual void AddExtents(const JxRect& screen, RQX3dEntity* entity) = 0;
+    /// Notes an entity drawn without extents, in case the frame is a view within another.
+    virtual void RecordDrawnObject(RQX3dEntity* entity) = 0;
+
+    /// Milliseconds that belong to 2D entities, for the frame statistics; the same for 3D entities.
     virtual void Add2dTime(float milliseconds) = 0;
+    virtual void Add3dTime(float milliseconds) = 0;
+    virtual void CountDrawnMesh() = 0;
+
+    /// Whether a developer wants to see what is drawn, line by line.
+    virtual bool ListsDraws() const = 0;
+    /// Adds a line, and may show the picture as it is by now.
+    virtual void ListDraw(const char* line) = 0;
 };

@@ -7,6 +7,8 @@
 #include "mathlib/JxRect.h"
 #include "render/RenderNode.h"
 
+enum class QXBoxVisibility : std::int32_t;
+struct BatchPriorityGroup;
 struct JxQuat;
 struct QXRayHit;
 class QXMesh;
@@ -44,7 +46,7 @@ struct QX3dRenderFlags
         Shown = 0x2, ///< follows the object's flag
         BoxCurrent = 0x4,
         BoxForced = 0x10,
-        FrustumTested = 0x20, ///< for the present drawing
+        FrustumTested = 0x20, ///< is in view for the drawing that follows
         HasBox = 0x4000,
         BlendingForced = 0x10000,
         Moved = 0x20000,      ///< in the render manager's list of moved entities
@@ -60,6 +62,16 @@ struct QX3dRenderFlags
         HiddenWithChildren = 0x10000000, ///< follows the object's flag
         CharacterSeen = 0x20000000,
         Settled = 0x40000000, ///< hasn't moved since the end of the last frame
+    };
+};
+
+/// Second argument of RQX3dEntity::Draw and TestFrustum.
+struct QX3dDrawFlags
+{
+    enum : std::uint32_t
+    {
+        ExtentsMask = 0xFF,  ///< any of these bits asks for the screen extents
+        MatrixIsSet = 0x100, ///< the rasterizer has the entity's world matrix already
     };
 };
 
@@ -127,14 +139,14 @@ public:
     virtual void SetPickEnabled(bool on);
     virtual bool IsPickEnabled() const;
 
-    /// Asks whether any part of the entity is in view. The low byte of the draw flags asks for the screen
-    /// extents; 0x100 says that the render context has the entity's matrix already.
+    /// Asks whether any part of the entity is in view. Takes QX3dDrawFlags.
     virtual bool TestFrustum(QXRenderContext* renderContext, std::uint32_t drawFlags);
+    /// The same for the entity and all below it.
     virtual bool TestFrustumHierarchy(QXRenderContext* renderContext);
 
     virtual void SetBlendHint(bool on);
     virtual bool GetBlendHint() const;
-    /// Answers of the last test of the hierarchy's box.
+    /// Answers of the last of these tests.
     virtual bool WasFullyInside() const;
     virtual bool WasFullyOutside() const;
     virtual void SetForcedBlending(bool on);
@@ -198,8 +210,8 @@ public:
     virtual void BuildLocalTransformSheared(const JxVec3& position, const JxVec3& scale,
                                             const JxQuat& rotation, const JxQuat& scaleOrientation);
 
-    /// Draws the entity with its skin, blend shapes and callbacks; see TestFrustum for the draw flags. False
-    /// when there is nothing to draw.
+    /// Draws the entity with its skin, blend shapes and callbacks, unless it is out of view. Takes
+    /// QX3dDrawFlags. False when there is nothing to draw or to draw on.
     virtual bool Draw(QXRenderContext* renderContext, std::uint32_t drawFlags);
     /// The number of faces that the line from origin to end hits; the hit record may be null.
     virtual int IntersectRay(const JxVec3& origin, const JxVec3& end, QXRayHit* hit,
@@ -303,6 +315,15 @@ protected:
         QX3dRenderFlags::Pickable | QX3dRenderFlags::Shown | QX3dRenderFlags::IsIdentity;
 
 private:
+    bool IsMeshShown() const;
+    bool NoteVisibility(QXBoxVisibility visibility);
+    bool CanBeBatched() const;
+    void DrawIntoBatch(QXRenderContext& renderContext, BatchPriorityGroup& group);
+    void DrawDirectly(QXRenderContext& renderContext);
+    void DeformMesh(QXRenderContext& renderContext);
+    void DrawMesh(QXRenderContext& renderContext, QXRasterizerContext& rasterizer);
+    void ListDraw(QXRenderContext& renderContext, const char* remark, float milliseconds) const;
+
     int FindInParent() const;
     static RQX3dEntity* NextBelow(const RQX3dEntity* top, const RQX3dEntity* current, bool descend);
     void WorldMatrixChanged(bool invalidateAncestors);

@@ -25,7 +25,8 @@ void RQX3dEntity::RecomputeBox(bool)
         renderFlags &= ~RenderFlags::HasBox;
         return;
     }
-    if ((renderFlags & RenderFlags::BoxCurrent) != 0 &&
+    // Bones move without a word to the entity.
+    if (skin == nullptr && (renderFlags & RenderFlags::BoxCurrent) != 0 &&
         (activeMesh->GetMeshFlags() & QXMeshFlags::BoundsValid) != 0)
         return;
     localBox = activeMesh->GetLocalBox();

@@ -1,15 +1,60 @@
+#include "Sources/QXEngineContext.h"
+#include "Sources/QXRenderContext.h"
+#include "animation/QXSkin.h"
 #include "entities/Entity3d.h"
-#include "geometry/mesh/QXMesh.h"
+#include "geometry/kernels/GeometryKernels.h"
+#include "geometry/mesh/RQXMesh.h"
+#include "mathlib/JxIntersect.h"
 #include "mathlib/JxPlane.h"
+#include "mathlib/JxTimer.h"
+#include "mathlib/JxTransform.h"
+#include "render/QXRenderManager.h"
+#include "render/QXRenderSettings.h"
+#include "render/RenderBatcher.h"
+#include "render/rasterizer/QXRasterizerContext.h"
 
 using RenderFlags = QX3dRenderFlags;
+using NodeFlags = RenderNode::Flags;
+
+namespace {
+
+/// Null when there is nothing to draw on.
+QXRasterizerContext* RasterizerOf(const QXRenderContext* renderContext)
+{
+    return renderContext != nullptr ? renderContext->GetRasterizerContext() : nullptr;
+}
+
+/// Runs the callbacks before or after the drawing, and notes their time.
+template <class Run>
+void RunTimed(QXRenderContext& renderContext, Run run)
+{
+    JxCycleTimer timer;
+    timer.Start();
+    run();
+    renderContext.Add3dTime(timer.ElapsedMilliseconds());
+}
+
+/// From the entity's frame to clip space, when the main render context looks from the viewpoint.
+const JxMat4* FindClipMatrix(const RQX3dEntity& entity, const RQX3dEntity* viewpoint, JxMat4& matrix)
+{
+    const QXEngineContext* const context = entity.GetContext();
+    const QXRenderContext* const main = context != nullptr ? context->GetMainRenderContext() : nullptr;
+    QXRasterizerContext* const rasterizer = RasterizerOf(main);
+    if (rasterizer == nullptr || viewpoint == nullptr || main->GetViewpoint() != viewpoint)
+        return nullptr;
+    return &JxMultiplyMatrices(matrix, rasterizer->GetViewProjectionMatrix(), entity.GetWorldTransform());
+}
+
+} // namespace
 
 bool RQX3dEntity::WantsDrawing() const
 {
-    if ((renderFlags & RenderFlags::Shown) == 0)
-        return false;
-    return GetDrawCallbacks() != nullptr ||
-           (activeMesh != nullptr && (activeMesh->GetMeshFlags() & QXMeshFlags::Visible) != 0);
+    return (renderFlags & RenderFlags::Shown) != 0 && (GetDrawCallbacks() != nullptr || IsMeshShown());
+}
+
+bool RQX3dEntity::IsMeshShown() const
+{
+    return activeMesh != nullptr && (activeMesh->GetMeshFlags() & QXMeshFlags::Visible) != 0;
 }
 
 bool RQX3dEntity::NeedsBlending() const
@@ -20,9 +65,226 @@ bool RQX3dEntity::NeedsBlending() const
            (activeMesh != nullptr && activeMesh->IsDrawnTransparent());
 }
 
+// In view or not
+
+bool RQX3dEntity::NoteVisibility(QXBoxVisibility visibility)
+{
+    node.ChangeFlags(0, NodeFlags::FullyInside | NodeFlags::FullyOutside);
+    if (visibility == QXBoxVisibility::Inside)
+        node.ChangeFlags(NodeFlags::FullyInside, 0);
+    else if (visibility == QXBoxVisibility::Outside)
+        node.ChangeFlags(NodeFlags::FullyOutside, 0);
+    return visibility != QXBoxVisibility::Outside;
+}
+
+bool RQX3dEntity::TestFrustum(QXRenderContext* renderContext, std::uint32_t drawFlags)
+{
+    QXRasterizerContext* const rasterizer = RasterizerOf(renderContext);
+    if (rasterizer == nullptr)
+        return false;
+    renderFlags &= ~RenderFlags::FrustumTested;
+    const bool wantsExtents = (drawFlags & QX3dDrawFlags::ExtentsMask) != 0;
+    if (wantsExtents)
+        screenExtents = {1e8f, 1e8f, -1e8f, -1e8f};
+
+    JxBox box{{}, {}};
+    constexpr std::uint32_t forced = RenderFlags::BoxForced | RenderFlags::HasBox;
+    if ((renderFlags & forced) == forced) {
+        box = localBox;
+    } else if (activeMesh != nullptr) {
+        static_cast<RQXMesh*>(activeMesh)->TessellatePatches();
+        if (activeMesh->GetVertexCount() == 0)
+            return NoteVisibility(QXBoxVisibility::Outside);
+        if ((activeMesh->GetMeshFlags() & QXMeshFlags::BoundsValid) == 0)
+            InvalidateBox();
+        box = skin != nullptr ? GetBox(true) : activeMesh->GetLocalBox();
+    }
+    if ((drawFlags & QX3dDrawFlags::MatrixIsSet) == 0)
+        rasterizer->SetTransform(QXTransformKind::World, worldMatrix);
+    if (!NoteVisibility(
+            rasterizer->ComputeBoxVisibility(box, false, wantsExtents ? &screenExtents : nullptr)))
+        return false;
+    renderFlags |= RenderFlags::FrustumTested;
+    return true;
+}
+
+bool RQX3dEntity::TestFrustumHierarchy(QXRenderContext* renderContext)
+{
+    QXRasterizerContext* const rasterizer = RasterizerOf(renderContext);
+    if (rasterizer == nullptr)
+        return false;
+    // Callbacks may draw anywhere, so what encloses nothing is looked at entity by entity.
+    return NoteVisibility(node.ComputeHierarchyBox()
+                              ? rasterizer->ComputeBoxVisibility(node.GetBox(), true, nullptr)
+                              : QXBoxVisibility::Partial);
+}
+
 void RQX3dEntity::GetScreenExtents(JxRect& out) const
 {
     out = screenExtents;
+}
+
+// Drawing
+
+bool RQX3dEntity::Draw(QXRenderContext* renderContext, std::uint32_t drawFlags)
+{
+    QXRasterizerContext* const rasterizer = RasterizerOf(renderContext);
+    if (rasterizer == nullptr || (activeMesh == nullptr && GetDrawCallbacks() == nullptr))
+        return false;
+    JxCycleTimer timer;
+    timer.Start();
+    const bool wasTested = (renderFlags & RenderFlags::FrustumTested) != 0;
+    if (!wasTested && !TestFrustum(renderContext, drawFlags)) {
+        ListDraw(*renderContext, "Skipped", timer.ElapsedMilliseconds());
+        return true;
+    }
+
+    RenderBatcher* const batcher = renderContext->GetActiveBatcher();
+    if (batcher != nullptr && !CanBeBatched()) {
+        // Comes back here when the batches are drawn.
+        batcher->GetPriorityGroup(GetDrawOrder()).directEntities.PushBack(this);
+    } else {
+        if (batcher != nullptr) {
+            DrawIntoBatch(*renderContext, batcher->GetPriorityGroup(GetDrawOrder()));
+        } else {
+            if (wasTested && (drawFlags & QX3dDrawFlags::MatrixIsSet) == 0)
+                rasterizer->SetTransform(QXTransformKind::World, worldMatrix);
+            DrawDirectly(*renderContext);
+        }
+        renderFlags &= ~RenderFlags::FrustumTested;
+    }
+
+    if ((drawFlags & QX3dDrawFlags::ExtentsMask) != 0)
+        renderContext->AddExtents(screenExtents, this);
+    else
+        renderContext->RecordDrawnObject(this);
+    if (batcher != nullptr)
+        return true;
+    QXRenderManager* const manager = QXGetRenderManager(GetContext());
+    if (manager != nullptr && manager->GetSettings().enableDebugMode != 0)
+        manager->DrawObjectInformation(renderContext, *this);
+    ListDraw(*renderContext, "", timer.ElapsedMilliseconds());
+    return true;
+}
+
+/// Batches are drawn when the whole frame is known. By then another entity may have given the mesh its own
+/// shape, and the rasterizer's blend matrices.
+bool RQX3dEntity::CanBeBatched() const
+{
+    if (skin != nullptr || !shapeWeights.IsEmpty())
+        return false;
+    if (GetDrawCallbacks() != nullptr && GetDrawCallbacks()->ForcesDrawingAlone())
+        return false;
+    if (activeMesh != nullptr && static_cast<const RQXMesh*>(activeMesh)->HasDrawCallbacks())
+        return false;
+    QXRenderManager* const manager = QXGetRenderManager(GetContext());
+    return manager == nullptr || manager->GetSettings().displayObjectInformation == 0;
+}
+
+void RQX3dEntity::DrawIntoBatch(QXRenderContext& renderContext, BatchPriorityGroup& group)
+{
+    // The callbacks may clear the list that they stand in.
+    const std::shared_ptr<QXDrawCallbacks> callbacks = GetDrawCallbacks();
+    if (callbacks != nullptr)
+        RunTimed(renderContext, [&] { callbacks->RunPreCallbacks(&renderContext, this); });
+    if (IsMeshShown())
+        static_cast<RQXMesh*>(activeMesh)->Draw(&renderContext, this, &group);
+    if (callbacks != nullptr)
+        RunTimed(renderContext, [&] { callbacks->RunPostCallbacks(&renderContext, this); });
+}
+
+void RQX3dEntity::DrawDirectly(QXRenderContext& renderContext)
+{
+    QXRasterizerContext& rasterizer = *renderContext.GetRasterizerContext();
+    const bool isMirrored = (renderFlags & RenderFlags::Mirrored) != 0;
+    std::uint32_t winding = 0;
+    if (isMirrored) {
+        rasterizer.ReadRenderState(QXRenderStateId::InverseWinding, winding);
+        rasterizer.WriteRenderState(QXRenderStateId::InverseWinding, winding == 0);
+    }
+
+    // The callbacks may clear the list that they stand in. They also choose levels of detail, which are
+    // deformed as they are drawn.
+    const std::shared_ptr<QXDrawCallbacks> callbacks = GetDrawCallbacks();
+    const bool deformsLate = activeMesh != nullptr && activeMesh->HasProgressiveMesh();
+    if (!deformsLate)
+        DeformMesh(renderContext);
+    if (callbacks != nullptr)
+        RunTimed(renderContext, [&] { callbacks->RunPreCallbacks(&renderContext, this); });
+    if (deformsLate)
+        DeformMesh(renderContext);
+    if (callbacks != nullptr && callbacks->HasOverride())
+        callbacks->RunOverride(&renderContext, this);
+    else if (IsMeshShown())
+        DrawMesh(renderContext, rasterizer);
+    if (callbacks != nullptr)
+        RunTimed(renderContext, [&] { callbacks->RunPostCallbacks(&renderContext, this); });
+
+    if (isMirrored)
+        rasterizer.WriteRenderState(QXRenderStateId::InverseWinding, winding);
+}
+
+/// Moves the vertices of the active mesh to where this entity wants them.
+void RQX3dEntity::DeformMesh(QXRenderContext& renderContext)
+{
+    if (activeMesh != nullptr && skin != nullptr)
+        skin->DeformMesh(this, &renderContext);
+}
+
+void RQX3dEntity::DrawMesh(QXRenderContext& renderContext, QXRasterizerContext& rasterizer)
+{
+    if (skin != nullptr)
+        skin->PrepareHardwareSkinning(&rasterizer, this);
+    RQX3dEntity* const previous = renderContext.GetCurrentEntity();
+    renderContext.SetCurrentEntity(this);
+    activeMesh->Draw(&renderContext, this);
+    renderContext.SetCurrentEntity(previous);
+    if (skin != nullptr) {
+        rasterizer.WriteRenderState(QXRenderStateId::VertexBlend, 0);
+        rasterizer.WriteRenderState(QXRenderStateId::IndexedVertexBlend, 0);
+    }
+}
+
+void RQX3dEntity::ListDraw(QXRenderContext& renderContext, const char* remark, float milliseconds) const
+{
+    if (!renderContext.ListsDraws())
+        return;
+    JxString line(GetName());
+    if (NeedsBlending())
+        line.AppendText(" (as transparent Object)");
+    line.AppendText(" : ");
+    line.AppendText(remark);
+    line.AppendFloat(milliseconds);
+    line.AppendText(" ms ");
+    renderContext.ListDraw(line.CStr());
+}
+
+// Picking and order
+
+int RQX3dEntity::IntersectRay(const JxVec3& origin, const JxVec3& end, QXRayHit* hit,
+                              const RQX3dEntity* reference, std::uint32_t flags)
+{
+    if (activeMesh == nullptr)
+        return 0;
+    JxVec3 localOrigin = origin;
+    JxVec3 localEnd = end;
+    if (reference != this) {
+        PointFromFrame(localOrigin, origin, reference);
+        PointFromFrame(localEnd, end, reference);
+    }
+    if ((activeMesh->GetMeshFlags() & QXMeshFlags::FaceNormalsValid) == 0)
+        activeMesh->BuildFaceNormals();
+    JxMat4 clipMatrix;
+    const JxMat4* const toClipSpace = FindClipMatrix(*this, reference, clipMatrix);
+    if (hit != nullptr)
+        hit->viewpoint = const_cast<RQX3dEntity*>(reference);
+    const int count =
+        QXIntersectRayMesh(*activeMesh, {localOrigin, localEnd - localOrigin}, flags, hit, toClipSpace);
+    if (count != 0 && hit != nullptr) {
+        hit->entity = this;
+        hit->distance *= JxLengthVec3(end - origin);
+    }
+    return count;
 }
 
 int RQX3dEntity::CompareTransparentDepth(const RQX3dEntity& other, const JxVec3& viewpoint) const

@@ -5,9 +5,22 @@
 #include "render/RenderCallbackList.h"
 #include "render/RenderNode.h"
 
+class QXMaterial;
 class QXTexture;
 class RQX2dEntity;
 struct QXMaterialEffectInfo;
+struct QXRenderSettings;
+
+/// Materials that the render engine draws with by itself.
+enum class QXDefaultMaterial
+{
+    Plain,       ///< for faces without a material
+    StencilOnly, ///< leaves colours and depths as they are
+    DepthOnly,   ///< leaves colours as they are
+    Line,
+    WireframeLayer, ///< drawn over a mesh
+    Count,
+};
 
 /// The manager of the render engine, as the objects know it that it draws. A context may be without one: then
 /// nothing is drawn, and objects have no rasterizer indexes. Every manager of QXRenderManagerGuid derives
@@ -22,6 +35,8 @@ public:
     virtual int AllocateObjectIndex(std::uint32_t kind) = 0;
     virtual void FreeObjectIndex(int index, std::uint32_t kind) = 0;
 
+    virtual QXRenderSettings& GetSettings() = 0;
+
     virtual int RenderContextCount() const = 0;
     /// Null beyond the count.
     virtual QXRenderContext* RenderContextAt(int index) const = 0;
@@ -34,6 +49,9 @@ public:
     virtual const QXMaterialEffectInfo* EffectInfo(int effect) const = 0;
     /// Answers the effect's number.
     virtual int AddEffect(const QXMaterialEffectInfo& info) = 0;
+
+    /// Null when somebody has deleted it.
+    virtual QXMaterial* GetDefaultMaterial(QXDefaultMaterial which) const = 0;
 
     /// The 2D entity that all others stand below, in front of the 3D scene or behind it. Null before it is
     /// made and after the engine context has ended.
@@ -52,6 +70,9 @@ public:
 
     /// The entity remembers its world matrix at the start of each frame from now on, or no longer.
     void KeepPreviousTransform(const RQX3dEntity& entity, bool keep);
+
+    /// Shows over an entity that was drawn what "QX2_3D/DisplayObjectInformation" asks for.
+    virtual void DrawObjectInformation(QXRenderContext*, RQX3dEntity&) {}
 
     // Callbacks that go with the end of the frame
 

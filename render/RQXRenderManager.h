@@ -15,17 +15,6 @@ class QXMaterial;
 class QXRasterizer;
 struct SystemWindow;
 
-/// Materials that the render engine draws with by itself.
-enum class QXDefaultMaterial
-{
-    Plain,       ///< for faces without a material
-    StencilOnly, ///< leaves colours and depths as they are
-    DepthOnly,   ///< leaves colours as they are
-    Line,
-    WireframeLayer, ///< drawn over a mesh
-    Count,
-};
-
 /// The manager of the render engine: one in every engine context. Starts the rasterizers and lists their
 /// drivers, publishes the settings, and holds what all render contexts share: default materials, the two 2D
 /// roots, the material effects, the root of the scene graph.
@@ -69,7 +58,7 @@ public:
 
     /// The storage of the named variables. Results are written here; settings go through the variable
     /// manager.
-    QXRenderSettings& GetSettings() { return settings; }
+    QXRenderSettings& GetSettings() override { return settings; }
     /// Writes the variable "QX2_3D/" and the name.
     void SetRenderOption(const char* name, int value);
     void GetTextureVideoFormat(JxImageDesc& out) const;
@@ -120,7 +109,7 @@ public:
     int AddEffect(const QXMaterialEffectInfo& info) override;
 
     RQX2dEntity* Get2dRoot(bool background) const override;
-    QXMaterial* GetDefaultMaterial(QXDefaultMaterial which) const;
+    QXMaterial* GetDefaultMaterial(QXDefaultMaterial which) const override;
 
 private:
     struct StartedRasterizer

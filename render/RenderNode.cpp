@@ -213,7 +213,9 @@ void RenderNode::ClearBoxFlagsUpward(RenderNode* node)
 
 bool RenderNode::ComputeHierarchyBox()
 {
-    if (HasFlag(Flags::BoxComputed))
+    // A skinned entity takes its room from its bones, which may stand anywhere in the graph.
+    const bool followsBones = owner != nullptr && owner->GetSkinData() != nullptr;
+    if (HasFlag(Flags::BoxComputed) && !followsBones)
         return HasFlag(Flags::BoxValid);
     flags |= Flags::BoxComputed;
     bool valid = false;

@@ -14,8 +14,6 @@ namespace {
 using Flags = RenderNode::Flags;
 using RenderFlags = QX3dRenderFlags;
 
-/// Draw flag: the rasterizer has the entity's matrix.
-constexpr std::uint32_t MatrixIsSet = 0x100;
 /// Render option: nothing that needs blending is drawn.
 constexpr std::uint32_t OpaqueOnly = 0x2000;
 
@@ -65,12 +63,12 @@ public:
         if (node.renderingCount == 0) {
             if (node.owner != nullptr && IsWanted(node) &&
                 node.owner->TestFrustum(drawing.renderContext, drawFlags))
-                DrawOrList(node, drawFlags | MatrixIsSet);
+                DrawOrList(node, drawFlags | QX3dDrawFlags::MatrixIsSet);
             return;
         }
         node.SortChildren();
         if (node.owner == nullptr) {
-            VisitChildren(node);
+            VisitChildren(node, false);
             return;
         }
         RQX3dEntity& owner = *node.owner;
@@ -82,16 +80,18 @@ public:
             MarkOutside(node);
             return;
         }
+        // The owner's own test changes the flag.
+        const bool inside = node.HasFlag(Flags::FullyInside);
         const PortalView portal = EnterPortal(drawing, owner);
         if (portal == PortalView::Empty)
             return;
         if (IsWanted(node)) {
             // What is listed is drawn without a test of its own later.
-            if (!BlendsLater(owner) || node.HasFlag(Flags::FullyInside) || opaqueOnly ||
+            if (!BlendsLater(owner) || inside || opaqueOnly ||
                 owner.TestFrustum(drawing.renderContext, drawFlags))
                 DrawOrList(node, drawFlags);
         }
-        VisitChildren(node);
+        VisitChildren(node, inside);
         if (portal == PortalView::Narrowed)
             drawing.RestoreView();
     }
@@ -112,15 +112,14 @@ private:
             owner.ChangeRenderFlags(0, RenderFlags::FrustumTested);
             DrawOrList(node, drawFlags);
         }
-        VisitChildren(node);
+        VisitChildren(node, true);
         if (portal == PortalView::Narrowed)
             drawing.RestoreView();
     }
 
     // Drawing calls functions that may hide, add or remove entities.
-    void VisitChildren(RenderNode& node)
+    void VisitChildren(RenderNode& node, bool inside)
     {
-        const bool inside = node.HasFlag(Flags::FullyInside);
         for (int i = 0; i < node.renderingSlots; ++i) {
             RenderNode* child = node.children[i];
             if (child == nullptr || (child->combinedMask & contextBit) == 0)

@@ -10,6 +10,7 @@
 #include <memory>
 
 class VertexNumbering;
+struct BatchPriorityGroup;
 struct VertexBlockLayout;
 
 /// The mesh of the render engine.
@@ -215,6 +216,14 @@ public:
     /// Null when there is none.
     QXMeshChannel* ChannelAt(int index) { return channels.GetAt(index); }
     const QXMeshChannel* ChannelAt(int index) const { return channels.GetAt(index); }
+
+    // Drawing
+
+    /// Draws the mesh as it is, without callbacks: into the batches of the group or, for null, at once.
+    void Draw(QXRenderContext* renderContext, RQX3dEntity* entity, BatchPriorityGroup* group);
+    bool HasDrawCallbacks() const { return callbacks != nullptr && callbacks->CountEntries() != 0; }
+    /// Makes the faces anew from patches that have changed.
+    virtual void TessellatePatches() {}
 
 protected:
     struct TangentFrame

@@ -8,6 +8,9 @@
 #include "render/RQXRenderManager.h"
 #include "render/rasterizer/QXRasterizerContext.h"
 
+#include <string>
+#include <vector>
+
 /// A render context that draws what draws itself, and nothing by itself.
 class FakeRenderContext : public QXRenderContext
 {
@@ -32,9 +35,12 @@ public:
     QXFogMode GetFogMode() const override { return fogMode; }
     bool ResolveMaterialOverride(QXMaterial* material, QXResolvedMaterial& out) const override
     {
+        QXMaterial* const given = material;
+        if (overrideMode == QXMaterialOverrideMode::Material && overrideMaterial != nullptr)
+            material = overrideMaterial;
         QXShaderData* const shader = material != nullptr ? material->GetShaderData(true) : nullptr;
         out = {material, material, shader, shader != nullptr ? shader->technique : QXShaderData::NoTechnique};
-        return false;
+        return material != given;
     }
     bool DrawPrimitives(QXPrimitiveType type, const std::uint16_t* indexes, int indexCount,
                         QXDrawVertexData& data) override
@@ -57,6 +63,23 @@ public:
     void ClearCompanionTextures() override {}
     void DetachCompanionTexture(QXTexture*) override {}
     void Add2dTime(float) override {}
+    void Add3dTime(float) override {}
+    void CountDrawnMesh() override { ++drawnMeshes; }
+
+    QXMaterialOverrideMode GetMaterialOverrideMode() const override { return overrideMode; }
+    QXMaterial* GetOverrideMaterial() const override { return overrideMaterial; }
+    bool DrawsWireframeLayer() const override { return wireframeLayer; }
+    RenderBatcher* GetActiveBatcher() override { return batcher; }
+    RQX3dEntity* GetViewpoint() const override { return viewpoint; }
+    RQX3dEntity* GetCurrentEntity() const override { return currentEntity; }
+    void SetCurrentEntity(RQX3dEntity* entity) override { currentEntity = entity; }
+    void AddExtents(const JxRect& screen, RQX3dEntity* entity) override
+    {
+        extents.push_back({screen, entity});
+    }
+    void RecordDrawnObject(RQX3dEntity* entity) override { drawnObjects.push_back(entity); }
+    bool ListsDraws() const override { return listsDraws; }
+    void ListDraw(const char* line) override { draws.emplace_back(line); }
 
     RQXRenderManager& manager;
     QXRasterizerContext* const rasterizerContext;
@@ -65,4 +88,22 @@ public:
     QXFogMode fogMode = QXFogMode::None;
     bool texturing = true;
     std::uint32_t contextBit = 1;
+    QXMaterialOverrideMode overrideMode = QXMaterialOverrideMode::None;
+    QXMaterial* overrideMaterial = nullptr;
+    bool wireframeLayer = false;
+    bool listsDraws = false;
+    RenderBatcher* batcher = nullptr;
+    RQX3dEntity* viewpoint = nullptr;
+
+    // What it was told
+    struct Extents
+    {
+        JxRect screen;
+        RQX3dEntity* entity;
+    };
+    RQX3dEntity* currentEntity = nullptr;
+    std::vector<Extents> extents;
+    std::vector<RQX3dEntity*> drawnObjects;
+    std::vector<std::string> draws;
+    int drawnMeshes = 0;
 };

@@ -1,0 +1,122 @@
+#include "animation/QXSkin.h"
+#include "geometry/kernels/GeometryKernels.h"
+#include "geometry/mesh/RQXMesh.h"
+#include "render/RenderBatcher.h"
+#include "render/rasterizer/QXRasterizerContext.h"
+#include "tests/support/RenderEngineTest.h"
+
+namespace {
+
+using DrawFlags = QX3dDrawFlags;
+using RenderFlags = QX3dRenderFlags;
+
+/// Looks along z from the origin at a square of 100 by 100 pixels, 45 degrees to each side.
+class Entity3dDraw : public RenderEngineTest
+{
+protected:
+    Entity3dDraw() : view(*manager)
+    {
+        view.rasterizerContext->ApplyViewport({0, 0, 100, 100, 0.0f, 1.0f});
+        view.rasterizerContext->SetTransform(QXTransformKind::Projection,
+                                             JxMat4::MakeProjection(1.5707964f, 1.0f, 1.0f, 100.0f));
+    }
+
+    /// One face of two units at z = 0 that looks back along z.
+    QXMesh* CreateTriangle()
+    {
+        QXMesh* const mesh = Create<QXMesh>(QXClassIds::Mesh);
+        mesh->SetVertexCount(3);
+        mesh->SetVertexPosition(0, {-1.0f, -1.0f, 0.0f});
+        mesh->SetVertexPosition(1, {-1.0f, 1.0f, 0.0f});
+        mesh->SetVertexPosition(2, {1.0f, -1.0f, 0.0f});
+        mesh->SetFaceCount(1);
+        mesh->SetFaceVertexIndices(0, 0, 1, 2);
+        return mesh;
+    }
+
+    RQX3dEntity* CreateShape(const JxVec3& position)
+    {
+        RQX3dEntity* const entity = CreateEntity("shape");
+        entity->SelectMesh(CreateTriangle());
+        entity->SetLocation(position);
+        return entity;
+    }
+
+    FakeRenderContext view;
+};
+
+TEST_F(Entity3dDraw, TellsWhetherAnythingIsInView)
+{
+    struct Case
+    {
+        JxVec3 position;
+        bool visible, inside, outside;
+    };
+    for (const Case& test :
+         {Case{{0.0f, 0.0f, 10.0f}, true, true, false}, Case{{10.0f, 0.0f, 10.0f}, true, false, false},
+          Case{{30.0f, 0.0f, 10.0f}, false, false, true}, Case{{0.0f, 0.0f, -10.0f}, false, false, true}}) {
+        SCOPED_TRACE(test.position.x);
+        // With a mesh of its own, and as the only thing below a parent.
+        RQX3dEntity* const entity = CreateShape(test.position);
+        RQX3dEntity* const parent = CreateEntity();
+        entity->AttachToParent(parent);
+        EXPECT_EQ(entity->TestFrustum(&view, 0), test.visible);
+        EXPECT_EQ(parent->TestFrustumHierarchy(&view), test.visible);
+        for (const RQX3dEntity* tested : {entity, parent}) {
+            EXPECT_EQ(tested->WasFullyInside(), test.inside);
+            EXPECT_EQ(tested->WasFullyOutside(), test.outside);
+        }
+    }
+    EXPECT_FALSE(CreateShape({0.0f, 0.0f, 10.0f})->TestFrustum(nullptr, 0));
+
+    RQX3dEntity* const empty = CreateShape({0.0f, 0.0f, 10.0f});
+    empty->GetActiveMesh()->ClearGeometry(false);
+    EXPECT_FALSE(empty->TestFrustum(&view, 0));
+    const JxBox box{{1.0f, 1.0f, 1.0f}, {-1.0f, -1.0f, -1.0f}};
+    empty->ForceBox(&box, true);
+    EXPECT_TRUE(empty->TestFrustum(&view, 0));
+}
+
+TEST_F(Entity3dDraw, SkipsWhatIsOutOfView)
+{
+    view.listsDraws = true;
+    RQX3dEntity* const entity = CreateShape({0.0f, 0.0f, -10.0f});
+    EXPECT_TRUE(entity->Draw(&view, 0));
+    EXPECT_TRUE(RasterizerRecorder::Instance().draws.empty());
+    entity->SetForcedBlending(true);
+    EXPECT_TRUE(entity->Draw(&view, 0));
+    ASSERT_EQ(view.draws.size(), 2u);
+    EXPECT_EQ(view.draws[0].substr(0, 17), "shape : Skipped0.");
+    EXPECT_EQ(view.draws[1].substr(0, 41), "shape (as transparent Object) : Skipped0.");
+
+    EXPECT_FALSE(CreateEntity()->Draw(&view, 0)) << "nothing to draw";
+    EXPECT_FALSE(entity->Draw(nullptr, 0));
+}
+
+TEST_F(Entity3dDraw, RaysMeasureInTheFrameTheyAreGivenIn)
+{
+    RQX3dEntity* const entity = CreateShape({0.0f, 0.0f, 10.0f});
+    entity->SetScalingXYZ(2.0f, 2.0f, 2.0f);
+    RQX3dEntity* const reference = CreateEntity();
+    reference->SetScalingXYZ(5.0f, 5.0f, 5.0f);
+    struct Case
+    {
+        const RQX3dEntity* reference;
+        JxVec3 origin, end;
+        float distance;
+    };
+    for (const Case& test : {Case{nullptr, {-0.5f, -0.5f, 0.0f}, {-0.5f, -0.5f, 4.0f}, 10.0f},
+                             Case{reference, {-0.1f, -0.1f, 0.0f}, {-0.1f, -0.1f, 4.0f}, 2.0f},
+                             Case{entity, {-0.25f, -0.25f, -5.0f}, {-0.25f, -0.25f, 4.0f}, 5.0f}}) {
+        QXRayHit hit;
+        EXPECT_EQ(entity->IntersectRay(test.origin, test.end, &hit, test.reference), 1);
+        EXPECT_EQ(hit.entity, entity);
+        EXPECT_EQ(hit.viewpoint, test.reference);
+        EXPECT_NEAR(hit.distance, test.distance, 1e-4f);
+        EXPECT_EQ(entity->IntersectRay(test.origin, test.end, nullptr, test.reference), 1);
+    }
+    EXPECT_EQ(entity->IntersectRay({5.0f, 5.0f, 0.0f}, {5.0f, 5.0f, 1.0f}, nullptr), 0);
+    EXPECT_EQ(CreateEntity()->IntersectRay({}, {0.0f, 0.0f, 1.0f}, nullptr), 0);
+}
+
+} // namespace
