@@ -104,21 +104,6 @@ int GeExportContext::ReadChannelSettings(const char*)
     return ReportUnavailable("ReadChannelSettings");
 }
 
-int GeExportContext::RemoveSingleKeyControllers(QXAnimation*)
-{
-    return ReportUnavailable("RemoveSingleKeyControllers");
-}
-
-int GeExportContext::ReduceKeys(QXAnimation*, float)
-{
-    return ReportUnavailable("ReduceKeys");
-}
-
-int GeExportContext::ReduceBlendShapeKeys(QXAnimation*, float)
-{
-    return ReportUnavailable("ReduceBlendShapeKeys");
-}
-
 int GeExportContext::SplitMeshesByMultilayerMaterial()
 {
     return ReportUnavailable("SplitMeshesByMultilayerMaterial");

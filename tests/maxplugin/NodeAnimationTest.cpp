@@ -102,6 +102,7 @@ TEST_F(NodeAnimation, OtherTransformsAreSampled)
     Node* node = scene->AddNode("Sampled", parent->object, parent);
     node->transform = moving;
     exporter->options.samplingStepForKeyFrames = 7;
+    exporter->options.reduceKeysThreshold = 0;
     for (const bool reduce : {false, true}) {
         exporter->options.reduceRedondantKeys = reduce;
         Export();

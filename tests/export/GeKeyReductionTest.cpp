@@ -1,0 +1,140 @@
+#include "animation/QXAnimController.h"
+#include "animation/QXAnimation.h"
+#include "animation/QXObjectAnimation.h"
+#include "entities/Entity3d.h"
+#include "entities/RenderClasses.h"
+#include "export/GeExportContext.h"
+#include "tests/support/EngineTest.h"
+
+#include <array>
+#include <cmath>
+#include <random>
+#include <vector>
+
+namespace {
+
+class GeKeyReduction : public EngineTest
+{
+protected:
+    GeKeyReduction()
+    {
+        RQXRegisterRenderClasses();
+        MakeContext();
+        scene = std::make_unique<GeExportContext>(context, true);
+        entity = scene->CreateEntity("entity", 1);
+        object = scene->CreateObjectAnimation(entity, "entity", 1);
+        animation = scene->CreateAnimation("animation");
+    }
+
+    template <class Key>
+    QXAnimController* Fill(std::uint32_t type, const std::vector<Key>& keys, const char* name = nullptr)
+    {
+        QXAnimController* controller = object->MakeController(type, name);
+        for (const Key& key : keys)
+            controller->InsertKey(&key);
+        return controller;
+    }
+
+    std::unique_ptr<GeExportContext> scene;
+    RQX3dEntity* entity;
+    QXObjectAnimation* object;
+    QXAnimation* animation;
+};
+
+std::vector<float> TimesOf(QXAnimController& controller)
+{
+    std::vector<float> times;
+    for (int i = 0; i < controller.GetKeyCount(); ++i)
+        times.push_back(controller.FetchKey(i)->time);
+    return times;
+}
+
+/// The plain way: a copy of the whole controller, in which each key is taken out and put back when it is
+/// missed.
+std::vector<float> ReducePlainly(QXAnimController& controller, QXAnimController& trial, float threshold)
+{
+    trial.CopyKeysFrom(controller);
+    int place = 1;
+    for (int i = 1; i < controller.GetKeyCount(); ++i) {
+        const float time = controller.FetchKey(i)->time;
+        std::array<float, 4> with{};
+        std::array<float, 4> without{};
+        controller.SampleAt(time, with.data());
+        trial.DeleteKey(place);
+        trial.SampleAt(time, without.data());
+        bool isMissed = false;
+        for (std::size_t c = 0; c < 4; ++c)
+            isMissed |= !(std::abs(with[c] - without[c]) < threshold);
+        if (isMissed) {
+            trial.InsertKey(controller.FetchKey(i));
+            ++place;
+        }
+    }
+    return TimesOf(trial);
+}
+
+} // namespace
+
+TEST_F(GeKeyReduction, TakesOutKeysThatAreNotMissed)
+{
+    QXAnimController* position =
+        Fill<QXVectorKey>(QXControllerType::LinearPosition, {{0, {0, 0, 0}}, {1, {1, 0, 0}}, {2, {2, 0, 0}}});
+    EXPECT_EQ(scene->ReduceKeys(animation, 0), 0);
+    EXPECT_EQ(scene->ReduceKeys(animation, 0.5f), 1);
+    EXPECT_EQ(TimesOf(*position), (std::vector<float>{0, 2}));
+    EXPECT_EQ(scene->ReduceKeys(nullptr, 1), -1);
+}
+
+TEST_F(GeKeyReduction, KeepsTheSameKeysAsTrialsOnTheWholeController)
+{
+    std::mt19937 random(5);
+    std::uniform_real_distribution<float> number(-1, 1);
+    QXObjectAnimation* other = scene->CreateObjectAnimation(scene->CreateEntity("other", 2), "other", 2);
+    const auto compare = [&](std::uint32_t type, const auto& keys) {
+        QXAnimController* controller = Fill(type, keys);
+        const std::vector<float> expected = ReducePlainly(*controller, *other->MakeController(type), 0.1f);
+        scene->ReduceKeys(animation, 0.1f);
+        EXPECT_EQ(TimesOf(*controller), expected) << std::hex << type;
+        EXPECT_GT(expected.size(), 20u);
+        EXPECT_LT(expected.size(), keys.size());
+        object->DropController(controller);
+        other->Reset();
+    };
+    std::vector<QXTCBVectorKey> tcb;
+    std::vector<QXBezierVectorKey> bezier;
+    std::vector<QXTCBQuatKey> turns;
+    constexpr std::uint16_t Modes[] = {QXTangentMode::Smooth, QXTangentMode::Linear, QXTangentMode::Step,
+                                       QXTangentMode::Fast,   QXTangentMode::Slow,   QXTangentMode::Custom};
+    JxVec3 place;
+    for (int i = 0; i < 300; ++i) {
+        place += JxVec3(0.3f * number(random), 0.3f * number(random), 0);
+        const auto time = static_cast<float>(i);
+        tcb.push_back({time, place});
+        tcb.back().tension = number(random);
+        tcb.back().bias = number(random);
+        bezier.push_back({time, place});
+        bezier.back().inMode = Modes[random() % 6];
+        bezier.back().outMode = Modes[random() % 6];
+        bezier.back().outTangent = {0.1f * number(random), 0, 0};
+        turns.push_back({time, JxQuat::FromAxisAngle({0, 1, 0}, 3 * place.x)});
+        turns.back().continuity = number(random);
+    }
+    compare(QXControllerType::TCBPosition, tcb);
+    compare(QXControllerType::BezierPosition, bezier);
+    compare(QXControllerType::TCBRotation, turns);
+}
+
+TEST_F(GeKeyReduction, DropsControllersWithOneKey)
+{
+    Fill<QXVectorKey>(QXControllerType::LinearPosition, {{0, {1, 2, 3}}});
+    Fill<QXVectorKey>(QXControllerType::LinearScale, {{0, {1, 2, 3}}, {5, {1, 2, 3}}});
+    Fill<QXFloatKey>(QXControllerType::LinearFloat, {{0, 1}}, "first");
+    Fill<QXFloatKey>(QXControllerType::LinearFloat, {{0, 1}}, "second");
+    Fill<QXFloatKey>(QXControllerType::LinearFloat, {{0, 0}, {1, 0.5f}, {2, 1}}, "third");
+    EXPECT_EQ(scene->RemoveSingleKeyControllers(animation), 3);
+    EXPECT_FALSE(object->HasPosition());
+    EXPECT_TRUE(object->HasScale());
+    ASSERT_EQ(object->CountNamedControllers(), 1);
+    EXPECT_EQ(scene->ReduceBlendShapeKeys(animation, 0.1f), 1);
+    EXPECT_EQ(object->FetchNamedController(0)->GetKeyCount(), 2);
+}
