@@ -10,7 +10,9 @@
 #include "behavior/QXLevel.h"
 #include "behavior/QXParameter.h"
 #include "behavior/QXParameterTypes.h"
+#include "entities/Camera.h"
 #include "entities/Entity3d.h"
+#include "entities/Light.h"
 #include "export/GeLog.h"
 #include "export/GeMeshDesc.h"
 #include "export/GeTextureLayers.h"
@@ -99,6 +101,42 @@ QXMesh* GeExportContext::CreateMesh(const GeMeshDesc* description, const char* n
         }
     }
     return List(meshes, key, mesh);
+}
+
+// Lights and cameras
+
+RQX3dEntity* GeExportContext::CreateTarget(const char* name, const char* kind)
+{
+    JxString targetName(name ? name : kind);
+    targetName.AppendText("_Target");
+    auto* target = Make<RQX3dEntity>(QXClassIds::Entity3d, targetName.CStr());
+    if (target)
+        saveList.PushBack(target);
+    return target;
+}
+
+RQXLight* GeExportContext::CreateLight(bool targeted, int kind, const char* name, GeSourceKey key,
+                                       bool withTarget)
+{
+    auto* light = Make<RQXLight>(targeted ? QXClassIds::TargetLight : QXClassIds::Light, name);
+    if (!light)
+        return nullptr;
+    if (targeted && withTarget)
+        light->SetAimTarget(CreateTarget(name, "Light"));
+    light->SetLightKind(kind);
+    List<RQX3dEntity>(lights, key, light);
+    return light;
+}
+
+RQXCamera* GeExportContext::CreateCamera(bool targeted, const char* name, GeSourceKey key, bool withTarget)
+{
+    auto* camera = Make<RQXCamera>(targeted ? QXClassIds::TargetCamera : QXClassIds::Camera, name);
+    if (!camera)
+        return nullptr;
+    if (targeted && withTarget)
+        camera->SetAimTarget(CreateTarget(name, "Camera"));
+    List<RQX3dEntity>(cameras, key, camera);
+    return camera;
 }
 
 // Animations

@@ -183,6 +183,8 @@ private:
     /// The object, unless null, is going to be saved and can be found.
     template <class T>
     T* List(KeyMap<T>& map, GeSourceKey key, T* object);
+    /// For a light or camera of that name; the kind stands for a missing name.
+    RQX3dEntity* CreateTarget(const char* name, const char* kind);
     QXParameter* CreateParameter(const QXGuid& type, const void* value, int size);
 
     void DeleteObjects(const JxArray<QXObject*>& objects);

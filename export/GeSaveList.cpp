@@ -1,4 +1,5 @@
 #include "Sources/QXEngineContext.h"
+#include "Sources/QXObjectCast.h"
 #include "Sources/QXObjectIdList.h"
 #include "animation/QXAnimController.h"
 #include "animation/QXAnimation.h"
@@ -6,7 +7,7 @@
 #include "animation/QXObjectAnimation.h"
 #include "behavior/QXLevel.h"
 #include "behavior/QXScene.h"
-#include "entities/Entity3d.h"
+#include "entities/Light.h"
 #include "export/GeExportContext.h"
 #include "export/GeMeshDesc.h"
 #include "export/GeTextureLayers.h"
@@ -68,6 +69,16 @@ void GeExportContext::DropEmptyAnimations()
     DeleteObjects(dropped);
 }
 
+static void ApplyLightSettings(RQXLight& light, const GeEnvironment& environment)
+{
+    const JxColor& tint = environment.lightTint;
+    const JxColor colour = light.GetLightColour();
+    light.SetLightColour({colour.r * tint.r, colour.g * tint.g, colour.b * tint.b, colour.a * tint.a});
+    light.SetAttenuationConstant(light.GetAttenuationConstant() * environment.lightLevel);
+    light.SetAttenuationLinear(light.GetAttenuationLinear() * environment.lightLevel);
+    light.SetAttenuationQuadratic(light.GetAttenuationQuadratic() * environment.lightLevel);
+}
+
 void GeExportContext::ApplyLevelSettings(QXObjectIdList& list)
 {
     QXLevel* level = engineContext->GetCurrentLevel();
@@ -81,6 +92,8 @@ void GeExportContext::ApplyLevelSettings(QXObjectIdList& list)
     for (QXObject* object : objects) {
         if (object != scene)
             scene->InsertObject(static_cast<QXSceneObject*>(object), false);
+        if (auto* light = QXCastObject<RQXLight>(object, QXClassIds::Light))
+            ApplyLightSettings(*light, environment);
     }
     scene->BatchAdditions(false);
 

@@ -29,18 +29,6 @@ RQXCurvePoint* GeExportContext::CreateCurvePoint(RQXCurve*, const char*, GeSourc
     return nullptr;
 }
 
-RQXLight* GeExportContext::CreateLight(bool, int, const char*, GeSourceKey, bool)
-{
-    ReportUnavailable("Lights");
-    return nullptr;
-}
-
-RQXCamera* GeExportContext::CreateCamera(bool, const char*, GeSourceKey, bool)
-{
-    ReportUnavailable("Cameras");
-    return nullptr;
-}
-
 RQXCharacter* GeExportContext::CreateCharacter(const char*)
 {
     ReportUnavailable("Characters");

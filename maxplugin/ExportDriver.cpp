@@ -8,6 +8,7 @@
 #include "Sources/QXResult.h"
 #include "animation/QXAnimation.h"
 #include "behavior/QXGroup.h"
+#include "behavior/QXScene.h"
 #include "entities/Entity3d.h"
 #include "export/GeLog.h"
 #include "export/GeMeshDesc.h"
@@ -70,6 +71,7 @@ void Max2Zko::BeginExport()
     // An earlier export with this object has left pointers to what is gone now.
     indentDepth = 0;
     groupStack.Clear();
+    aimTargets.Clear();
     sceneMaterials.Clear();
     instances.clear();
     textureNameMap.Clear();
@@ -136,6 +138,10 @@ void Max2Zko::ConvertScene()
         }
         ConvertNode(*root.Child(i));
     }
+    AttachTargets();
+    const GeEnvironment& environment = exportContext->GetEnvironment();
+    if (environment.fogMode != QXFogMode::None && !environment.startingCamera)
+        ReportNotConverted("range of the fog, which needs the camera", options.startingCameraName.CStr());
 
     Report(ReportLevel::Steps, "\r\n------ Exporting animated meshes ------\r\n");
     ConvertAnimatedMeshes(root);
@@ -181,13 +187,7 @@ void Max2Zko::AddNamedSelections(QXObjectIdList& list)
         if (!group)
             continue;
         for (int j = 0; j < sets->NodeCount(i); j++) {
-            const GeSourceKey key = GeKeyOf(sets->NodeAt(i, j));
-            RQX3dEntity* entity = exportContext->FindEntity(key);
-            if (!entity)
-                entity = exportContext->FindLight(key);
-            if (!entity)
-                entity = exportContext->FindCamera(key);
-            if (entity)
+            if (RQX3dEntity* entity = FindNodeEntity(sets->NodeAt(i, j)))
                 group->AddObject(entity);
         }
         if (group->GetObjectCount() > 0)

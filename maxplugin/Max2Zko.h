@@ -109,6 +109,13 @@ public:
     void ConvertGeometryNode(Node& node);
     /// Gives the entity its place, visibility, group and parent.
     void PlaceEntity(Node& node, RQX3dEntity& entity);
+    /// The same for what a light or a camera aims at.
+    void PlaceTarget(Node& node, RQX3dEntity& entity);
+    /// Targets come with their light or camera, which may be before their parents and behind their children.
+    /// Once all nodes are converted, this attaches the ones to the others.
+    void AttachTargets();
+    /// What was made for the node; null when there is nothing.
+    RQX3dEntity* FindNodeEntity(const Node* node) const;
     static JxMat4 ToEngineMatrix(const Matrix3& matrix);
     /// For cameras and lights, which look along another axis in the engine.
     static JxMat4 ToEngineViewMatrix(const Matrix3& matrix);
@@ -203,6 +210,7 @@ public:
     int nodesDone = 0; ///< nodes converted so far
     int indentDepth = 0;
     JxArray<QXGroup*> groupStack; ///< groups around the node that is converted, the innermost last
+    JxHashMap<const Node*, RQX3dEntity*> aimTargets; ///< of lights and cameras
     SceneMaterialTable sceneMaterials;
     /// Meshes made so far, by evaluated object and node material, so that instances share theirs.
     std::map<std::pair<const HostObject*, const Material*>, QXMesh*> instances;

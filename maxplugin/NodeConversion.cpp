@@ -179,13 +179,38 @@ void Max2Zko::PlaceEntity(Node& node, RQX3dEntity& entity)
 
     if (node.Parent() == nullptr || node.Parent()->IsRoot())
         return;
-    const GeSourceKey parentKey = GeKeyOf(node.Parent());
-    RQX3dEntity* parent = exportContext->FindEntity(parentKey);
-    if (parent == nullptr)
-        parent = exportContext->FindCamera(parentKey);
-    if (parent == nullptr)
-        parent = exportContext->FindLight(parentKey);
-    entity.AttachToParent(parent, true);
+    entity.AttachToParent(FindNodeEntity(node.Parent()), true);
+}
+
+void Max2Zko::PlaceTarget(Node& node, RQX3dEntity& entity)
+{
+    PlaceEntity(node, entity);
+    aimTargets.Insert(&node, &entity);
+}
+
+void Max2Zko::AttachTargets()
+{
+    for (const auto& target : aimTargets) {
+        if (RQX3dEntity* parent = FindNodeEntity(target.key->Parent()))
+            target.value->AttachToParent(parent, true);
+        for (int i = 0; i < target.key->ChildCount(); ++i) {
+            if (RQX3dEntity* child = FindNodeEntity(target.key->Child(i)))
+                child->AttachToParent(target.value, true);
+        }
+    }
+}
+
+RQX3dEntity* Max2Zko::FindNodeEntity(const Node* node) const
+{
+    const GeSourceKey key = GeKeyOf(node);
+    if (RQX3dEntity* entity = exportContext->FindEntity(key))
+        return entity;
+    if (RQX3dEntity* camera = exportContext->FindCamera(key))
+        return camera;
+    if (RQX3dEntity* light = exportContext->FindLight(key))
+        return light;
+    RQX3dEntity* const* target = aimTargets.FindValue(node);
+    return target != nullptr ? *target : nullptr;
 }
 
 JxMat4 Max2Zko::ToEngineMatrix(const Matrix3& matrix)

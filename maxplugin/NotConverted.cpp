@@ -33,24 +33,9 @@ void Max2Zko::ConvertSceneMaterials()
         ReportNotConverted("material", material->name);
 }
 
-void Max2Zko::ConvertLight(Node& node)
-{
-    ReportNotConverted("light", node.name);
-}
-
-void Max2Zko::ConvertCamera(Node& node)
-{
-    ReportNotConverted("camera", node.name);
-}
-
 void Max2Zko::ConvertCurve(Node& node)
 {
     ReportNotConverted("curve", node.name);
-}
-
-void Max2Zko::ConvertEnvironment()
-{
-    ReportNotConverted("light and fog of", "the scene");
 }
 
 void Max2Zko::ConvertDeformation(Node& node)

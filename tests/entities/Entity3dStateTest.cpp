@@ -39,18 +39,6 @@ protected:
         mesh->SetBlendShapes(shapes);
         return mesh;
     }
-
-    /// A chunk of the class with what `write` puts into it.
-    template <class Write>
-    static std::unique_ptr<QXChunk> MakeChunk(int version, Write write)
-    {
-        std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Entity3d);
-        chunk->BeginWriting();
-        chunk->SetObjectVersion(version);
-        write(*chunk);
-        chunk->Finish();
-        return chunk;
-    }
 };
 
 TEST_F(Entity3dState, ComesBackFromASceneFileWithAllItHas)

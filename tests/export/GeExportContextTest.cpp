@@ -10,7 +10,8 @@
 #include "behavior/QXParameter.h"
 #include "behavior/QXParameterTypes.h"
 #include "behavior/QXScene.h"
-#include "entities/Entity3d.h"
+#include "entities/Camera.h"
+#include "entities/Light.h"
 #include "entities/RenderClasses.h"
 #include "export/GeMeshDesc.h"
 #include "geometry/material/QXMaterial.h"
@@ -141,6 +142,35 @@ TEST_F(GeExportContextTest, LevelsHoldAllObjectsAndTheEnvironment)
     EXPECT_EQ(levelScene->GetFogEnd(), 30.0f);
     EXPECT_EQ(levelScene->GetFogDensity(), 0.5f);
     EXPECT_EQ(levelScene->GetStartingCamera(), entity);
+}
+
+TEST_F(GeExportContextTest, LightsAndCamerasComeWithTheirTargets)
+{
+    RQXLight* spot = scene->CreateLight(true, QXLightDesc::Spot, nullptr, 1);
+    RQXLight* sun = scene->CreateLight(false, QXLightDesc::Directional, "Sun", 2);
+    RQXCamera* camera = scene->CreateCamera(true, "Eye", 1);
+    EXPECT_EQ(spot->GetLightKind(), QXLightDesc::Spot);
+    EXPECT_EQ(scene->FindLight(1), spot);
+    EXPECT_EQ(scene->FindCamera(1), camera);
+    EXPECT_EQ(scene->FindEntity(1), nullptr);
+    ASSERT_TRUE(spot->GetAimTarget() && camera->GetAimTarget());
+    EXPECT_STREQ(spot->GetAimTarget()->GetName(), "Light_Target");
+    EXPECT_STREQ(camera->GetAimTarget()->GetName(), "Eye_Target");
+    EXPECT_EQ(ListObjects(),
+              (std::vector<QXObject*>{spot->GetAimTarget(), spot, sun, camera->GetAimTarget(), camera}));
+}
+
+TEST_F(GeExportContextTest, LevelsTintTheirLights)
+{
+    RQXLight* light = scene->CreateLight(false, QXLightDesc::Point, "Lamp", 0);
+    light->SetLightColour({0.5f, 1.0f, 1.0f, 1.0f});
+    light->SetAttenuationLinear(0.25f);
+    scene->GetEnvironment().lightTint = {0.5f, 0.25f, 1.0f, 1.0f};
+    scene->GetEnvironment().lightLevel = 2.0f;
+    ListObjects(false, true);
+    EXPECT_EQ(light->GetLightColour(), (JxColor{0.25f, 0.25f, 1.0f, 1.0f}));
+    EXPECT_EQ(light->GetAttenuationConstant(), 2.0f);
+    EXPECT_EQ(light->GetAttenuationLinear(), 0.5f);
 }
 
 TEST_F(GeExportContextTest, SetsAttributesFromText)

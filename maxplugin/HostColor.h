@@ -1,0 +1,10 @@
+#pragma once
+
+#include "mathlib/JxColor.h"
+#include "platform/host/HostMath.h"
+
+/// The host's colours are opaque.
+inline JxColor ToEngineColor(const Color& color)
+{
+    return {color.r, color.g, color.b, 1.0f};
+}
