@@ -14,11 +14,13 @@
 #include "entities/Entity3d.h"
 #include "entities/Light.h"
 #include "export/GeLog.h"
+#include "export/GeMaterialDesc.h"
 #include "export/GeMeshDesc.h"
 #include "export/GeTextureLayers.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/material/QXTexture.h"
 #include "geometry/mesh/QXMesh.h"
+#include "mathlib/QXPathSplitter.h"
 #include "render/rasterizer/QXRenderStates.h"
 
 #include <algorithm>
@@ -172,6 +174,40 @@ QXAnimation* GeExportContext::CreateAnimation(const char* name)
 }
 
 // Materials
+
+QXMaterial* GeExportContext::CreateMaterial(const GeMaterialDesc* description, const char* name,
+                                            GeSourceKey key)
+{
+    auto* material = Make<QXMaterial>(QXClassIds::Material, name);
+    if (material && description)
+        description->FillMaterial(*material, *this);
+    return List(materials, key, material);
+}
+
+QXTexture* GeExportContext::GetOrCreateTexture(const char* filePath, const char* name, GeSourceKey key)
+{
+    const JxStringRef path(filePath);
+    if (path.IsEmpty())
+        return FindTextureByName(name);
+    if (QXTexture* const* known = texturesByPath.FindValue(path))
+        return *known;
+    auto* texture = Make<QXTexture>(QXClassIds::Texture, name ? name : QXPathSplitter(filePath).NamePart());
+    if (!texture)
+        return nullptr;
+    texture->LoadImage(filePath);
+    texturesByPath.Insert(path, texture);
+    return List(textures, key, texture);
+}
+
+QXTexture* GeExportContext::FindTextureByName(JxStringRef name) const
+{
+    for (const auto& entry : texturesByPath) {
+        const char* ownName = entry.value->GetName();
+        if (name == ownName || name == QXPathSplitter(ownName).NamePart())
+            return entry.value;
+    }
+    return nullptr;
+}
 
 GeTextureLayers* GeExportContext::AddTextureLayers(const GeTextureLayers& layers)
 {

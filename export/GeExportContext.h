@@ -107,7 +107,8 @@ public:
     RQXCharacter* GetCurrentCharacter() const { return currentCharacter; }
 
     QXMaterial* CreateMaterial(const GeMaterialDesc* description, const char* name, GeSourceKey key);
-    /// One texture for each image file.
+    /// One texture for each image file, named after it unless a name is given. Without a path it is the first
+    /// texture of that name, null when there is none.
     QXTexture* GetOrCreateTexture(const char* filePath, const char* name, GeSourceKey key);
     /// Keeps a copy.
     GeTextureLayers* AddTextureLayers(const GeTextureLayers& layers);
@@ -186,6 +187,8 @@ private:
     /// For a light or camera of that name; the kind stands for a missing name.
     RQX3dEntity* CreateTarget(const char* name, const char* kind);
     QXParameter* CreateParameter(const QXGuid& type, const void* value, int size);
+
+    QXTexture* FindTextureByName(JxStringRef name) const;
 
     void DeleteObjects(const JxArray<QXObject*>& objects);
     /// Drops objects that are going to be destroyed from all lists and maps.

@@ -40,18 +40,6 @@ void GeExportContext::SetCurrentCharacter(RQXCharacter*)
     ReportUnavailable("Characters");
 }
 
-QXMaterial* GeExportContext::CreateMaterial(const GeMaterialDesc*, const char*, GeSourceKey)
-{
-    ReportUnavailable("Materials");
-    return nullptr;
-}
-
-QXTexture* GeExportContext::GetOrCreateTexture(const char*, const char*, GeSourceKey)
-{
-    ReportUnavailable("Textures");
-    return nullptr;
-}
-
 int GeExportContext::RescaleScene(float)
 {
     return ReportUnavailable("RescaleScene");
