@@ -75,11 +75,6 @@ int GeExportContext::FindNamedLODGlobal(const char*, int)
     return ReportUnavailable("FindNamedLODGlobal");
 }
 
-int GeExportContext::ReadChannelSettings(const char*)
-{
-    return ReportUnavailable("ReadChannelSettings");
-}
-
 int GeExportContext::SplitMeshesByMultilayerMaterial()
 {
     return ReportUnavailable("SplitMeshesByMultilayerMaterial");
