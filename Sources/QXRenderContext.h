@@ -5,6 +5,7 @@
 class QXMaterial;
 class QXTexture;
 class RQX3dEntity;
+class RQXCamera;
 class RQXRenderObject;
 class RenderBatcher;
 enum class QXFogMode : std::uint32_t;
@@ -106,6 +107,8 @@ public:
     /// once.
     virtual RenderBatcher* GetActiveBatcher() = 0;
 
+    /// The camera that gives the view; null for none.
+    virtual RQXCamera* AttachedCamera() const { return nullptr; }
     /// The entity from whose place the scene is seen.
     virtual RQX3dEntity* GetViewpoint() const = 0;
     /// The 3D entity whose mesh is being drawn; null for none.

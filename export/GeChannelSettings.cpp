@@ -65,8 +65,8 @@ bool ReadLine(JxFile& file, JxString& line)
 /// One for a word that names no factor.
 std::uint32_t BlendFactorOf(JxStringRef word)
 {
-    constexpr const char* Factors[] = {"zero",      "one",          "srccolor",  "invsrccolor",
-                                       "srcalpha",  "invsrcalpha",  "destalpha", "invdestalpha",
+    constexpr const char* Factors[] = {"zero",      "one",          "srccolor",   "invsrccolor",
+                                       "srcalpha",  "invsrcalpha",  "destalpha",  "invdestalpha",
                                        "destcolor", "invdestcolor", "srcalphasat"};
     std::uint32_t factor = QXBlendFactor::Zero;
     for (const char* name : Factors) {
@@ -128,7 +128,8 @@ int GeExportContext::ReadChannelSettings(const char* filePath)
         }
         const int channel = mesh->FindChannelOfMaterial(material);
         if (channel < 0) {
-            report("Material named %s is not assigned to a channel of mesh named %s\n", materialName, meshName);
+            report("Material named %s is not assigned to a channel of mesh named %s\n", materialName,
+                   meshName);
             continue;
         }
         const bool isActive = words[Active] == "true";

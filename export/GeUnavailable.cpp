@@ -70,11 +70,6 @@ int GeExportContext::ShareIdenticalAnimations()
     return ReportUnavailable("ShareIdenticalAnimations");
 }
 
-int GeExportContext::FindNamedLODGlobal(const char*, int)
-{
-    return ReportUnavailable("FindNamedLODGlobal");
-}
-
 int GeExportContext::SplitMeshesByMultilayerMaterial()
 {
     return ReportUnavailable("SplitMeshesByMultilayerMaterial");

@@ -4,6 +4,7 @@
 #include "Sources/QXPathManager.h"
 #include "Sources/QXResult.h"
 #include "Sources/QXVariableManager.h"
+#include "meshmod/MeshModifiers.h"
 #include "platform/host/HostBitmaps.h"
 #include "readers/MediaReaders.h"
 #include "render/QXRenderEngine.h"
@@ -16,6 +17,7 @@ QXEngineContext* OpenExportEngine(void* mainWindow)
     if (!pluginsRegistered) {
         RegisterRenderEngine();
         RegisterMediaReaders();
+        RegisterMeshModifiers();
         pluginsRegistered = true;
     }
     if (sharedContext)

@@ -1,0 +1,310 @@
+#include "meshmod/LODManager.h"
+
+#include "Sources/QXAttributeManager.h"
+#include "Sources/QXEngineContext.h"
+#include "Sources/QXRenderContext.h"
+#include "Sources/QXResult.h"
+#include "behavior/QXParameter.h"
+#include "entities/Camera.h"
+#include "entities/characters/Character.h"
+#include "geometry/material/QXMaterial.h"
+#include "geometry/mesh/QXMesh.h"
+#include "mathlib/JxBox.h"
+#include "render/rasterizer/QXRenderStates.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+/// Where a value stands between two limits, from 0 to 1. When they are no range, it is 0 or 1: the value lies
+/// below or above their middle.
+static float ShareBetween(float value, float low, float high)
+{
+    if (high > low)
+        return (std::clamp(value, low, high) - low) / (high - low);
+    return value >= (low + high) / 2.0f ? 1.0f : 0.0f;
+}
+
+/// A share of a number of vertices or faces, rounded down.
+static int ShareOf(int count, float share)
+{
+    return share > 0.0f ? static_cast<int>(std::min(double{share}, 1.0) * count) : 0;
+}
+
+LODManager::LODManager(QXEngineContext* context) : QXBaseManager(context, Guid, CategoryName)
+{
+    RegisterLODOptionsType(*context->GetParameterManager());
+    context->RegisterManager(this);
+}
+
+std::uint32_t LODManager::EventMask() const
+{
+    return QXManagerEvent::PostClearAll | QXManagerEvent::QXInit | QXManagerEvent::EventBit17 |
+           QXManagerEvent::OnPause | QXManagerEvent::OnResume | QXManagerEvent::PreRender;
+}
+
+QXResult LODManager::RegisterAttribute()
+{
+    QXAttributeManager& attributes = *GetContext()->GetAttributeManager();
+    attributes.AddCategory(CategoryName, 0);
+    attributeType = attributes.RegisterAttributeType(AttributeName, LODOptions::ParameterType,
+                                                     QXClassIds::Entity3d, QXAttributeFlags::Permanent);
+    attributes.SetAttributeCategory(attributeType, CategoryName);
+    attributes.SetAttributeCallback(attributeType, AttributeChanged, this);
+    return QXResults::Ok;
+}
+
+/// Completes new options by what the object is. While the scene plays, the object is chosen for at once.
+void LODManager::AttributeChanged(int, int set, QXBeObject* object, void* manager)
+{
+    auto* self = static_cast<LODManager*>(manager);
+    if (!object || !self)
+        return;
+    if (!set) {
+        self->RestoreFullDetail(object);
+        return;
+    }
+    LODOptions* options = self->GetObjectOptions(object);
+    if (!options)
+        return;
+    auto* entity = static_cast<RQX3dEntity*>(object);
+    if (self->GetContext()->IsPlaying()) {
+        if (self->active)
+            entity->AddBeforeDrawCallback(ChooseBeforeDraw, reinterpret_cast<std::intptr_t>(self));
+        return;
+    }
+    if (entity->ClassId() == QXClassIds::Character)
+        options->flags |= LODOptions::CharacterAnimation;
+    if (entity->MeshCount() > 1)
+        options->flags |= LODOptions::MultipleMeshes;
+    if (entity->GetActiveMesh() && entity->GetActiveMesh()->ClassId() == QXClassIds::PatchMesh)
+        options->flags |= LODOptions::PatchMesh;
+}
+
+LODOptions* LODManager::GetObjectOptions(QXBeObject* object) const
+{
+    auto* value = object ? static_cast<QXParameter*>(object->GetAttributeParameter(attributeType)) : nullptr;
+    return value ? static_cast<LODOptions*>(value->ReadValueAddress(false)) : nullptr;
+}
+
+void LODManager::SetActive(bool on)
+{
+    if (on != active)
+        AttachCallbacks(on);
+    active = on;
+}
+
+void LODManager::AttachCallbacks(bool attach)
+{
+    // A copy: the list can change while meshes are selected.
+    const JxArray<QXBeObject*> objects =
+        GetContext()->GetAttributeManager()->GetObjectsWithAttribute(attributeType);
+    for (QXBeObject* object : objects) {
+        if (attach)
+            static_cast<RQX3dEntity*>(object)->AddBeforeDrawCallback(ChooseBeforeDraw,
+                                                                     reinterpret_cast<std::intptr_t>(this));
+        else
+            RestoreFullDetail(object);
+    }
+}
+
+void LODManager::RestoreFullDetail(QXBeObject* object)
+{
+    auto* entity = static_cast<RQX3dEntity*>(object);
+    entity->RemoveBeforeDrawCallback(ChooseBeforeDraw, reinterpret_cast<std::intptr_t>(this));
+    if (const LODOptions* options = GetObjectOptions(object))
+        ChooseDetail(entity, options->facesMag, 1.0f, *options);
+}
+
+QXResult LODManager::OnEventBit17()
+{
+    SetActive(false);
+    return QXResults::Ok;
+}
+
+QXResult LODManager::OnPause()
+{
+    AttachCallbacks(false);
+    return QXResults::Ok;
+}
+
+QXResult LODManager::OnResume()
+{
+    if (const QXRenderContext* renderContext = GetContext()->GetMainRenderContext())
+        projectionFactor = ComputeProjectionFactor(renderContext);
+    globalFactor = 1.0f;
+    buildNormals = false;
+    active = false;
+    SetActive(true);
+    return QXResults::Ok;
+}
+
+QXResult LODManager::PreRender(QXRenderContext* renderContext)
+{
+    if (active && !GetContext()->GetAttributeManager()->GetObjectsWithAttribute(attributeType).IsEmpty())
+        projectionFactor = ComputeProjectionFactor(renderContext);
+    return QXResults::Ok;
+}
+
+float LODManager::ComputeProjectionFactor(const QXRenderContext* renderContext)
+{
+    const RQXCamera* camera = renderContext ? renderContext->AttachedCamera() : nullptr;
+    if (!camera)
+        return 1.0f;
+    const float width = 2.0f * std::tan(camera->GetViewAngle() / 2.0f);
+    return 1.0f / (width * width);
+}
+
+float LODManager::GetScreenPart(const QXRenderContext& renderContext, RQX3dEntity& entity) const
+{
+    const RQXCamera* camera = renderContext.AttachedCamera();
+    QXMesh* mesh = entity.MeshAt(0);
+    if (!camera || (!mesh && !QXObjectDerivesFrom(&entity, QXClassIds::Character)))
+        return -1.0f;
+    const auto squaredLength = [](const JxVec3& vector) { return JxDotVec3(vector, vector); };
+    const JxMat4& world = entity.GetWorldTransform();
+    float squaredSize = 0.0f;
+    if (mesh) {
+        const float diameter = 2.0f * mesh->GetRadius();
+        for (int axis = 0; axis < 3; ++axis)
+            squaredSize =
+                std::max(squaredSize, diameter * diameter * squaredLength(2.0f * world.GetRow(axis)));
+    } else {
+        const JxBox& box = entity.GetBox(false);
+        squaredSize = squaredLength(box.max - box.min);
+    }
+    const JxMat4& view = camera->GetWorldTransform();
+    const float depth = JxDotVec3(view.GetRow(2), world.GetRow(3) - view.GetRow(3));
+    if (depth == 0.0f)
+        return std::numeric_limits<float>::max();
+    return squaredSize / (depth * depth) * projectionFactor;
+}
+
+void LODManager::ChooseBeforeDraw(QXRenderContext* renderContext, RQXRenderObject* object,
+                                  std::intptr_t manager)
+{
+    auto* self = reinterpret_cast<LODManager*>(manager);
+    auto* entity = static_cast<RQX3dEntity*>(object);
+    const LODOptions* options = self->GetObjectOptions(entity);
+    const float part = options && renderContext ? self->GetScreenPart(*renderContext, *entity) : -1.0f;
+    if (part < 0.0f)
+        return;
+    const auto square = [](float value) { return value * value; };
+    const float level =
+        options->facesMin + ShareBetween(part, square(options->screenMin), square(options->screenMag)) *
+                                (options->facesMag - options->facesMin);
+    float alpha = 1.0f;
+    if ((options->flags & LODOptions::Alpha) != 0)
+        alpha = ShareBetween(part, square(options->screenAlphaMin), square(options->screenAlphaMag));
+    self->ChooseDetail(entity, level * self->globalFactor, alpha * self->globalFactor, *options);
+}
+
+void LODManager::ChooseDetail(RQX3dEntity* entity, float level, float alpha, const LODOptions& options)
+{
+    if ((options.flags & LODOptions::MultipleMeshes) != 0 && entity->MeshCount() >= 2)
+        SelectMeshByFaces(*entity, level);
+    if ((options.flags & LODOptions::CharacterAnimation) != 0 && entity->ClassId() == QXClassIds::Character)
+        static_cast<RQXCharacter*>(entity)->SetAnimationLevel(level);
+    lastMesh = entity->GetActiveMesh();
+    if (!lastMesh)
+        return;
+
+    if ((options.flags & LODOptions::Alpha) != 0 && alpha < 1.0f) {
+        entity->AddAfterDrawCallback(RestoreAfterDraw, reinterpret_cast<std::intptr_t>(this), true, true);
+        constexpr float Invisible = 0.001f;
+        if (alpha <= Invisible) {
+            entity->SelectMesh(nullptr, false);
+            return;
+        }
+        Fade(*lastMesh, alpha);
+    }
+    if (lastMesh->HasProgressiveMesh()) {
+        lastMesh->SetRenderedVertexCount(ShareOf(lastMesh->GetVertexCount(), level));
+        if (buildNormals)
+            lastMesh->SetMeshFlags(lastMesh->GetMeshFlags() | QXMeshFlags::NeedsLevelNormals);
+    }
+}
+
+/// Takes the mesh with the next higher number of faces. To leave the present one takes a tenth more.
+void LODManager::SelectMeshByFaces(RQX3dEntity& entity, float level)
+{
+    int most = -1;
+    for (int i = 0; i < entity.MeshCount(); ++i)
+        most = std::max(most, entity.MeshAt(i)->GetFaceCount());
+    const QXMesh* current = entity.GetActiveMesh();
+    const int currentCount = current ? current->GetFaceCount() : 0;
+    const int wanted = ShareOf(most, level);
+    const int target = static_cast<int>(wanted * double{currentCount <= wanted ? 0.9f : 1.1f});
+
+    QXMesh* best = nullptr;
+    int least = most;
+    for (int i = 0; i < entity.MeshCount(); ++i) {
+        const int surplus = entity.MeshAt(i)->GetFaceCount() - target;
+        if (surplus >= 0 && surplus < least) {
+            least = surplus;
+            best = entity.MeshAt(i);
+        }
+    }
+    if (best)
+        entity.SelectMesh(best, false);
+}
+
+void LODManager::Fade(QXMesh& mesh, float alpha)
+{
+    materialStates.Resize(mesh.GetMaterialCount());
+    for (int i = 0; i < materialStates.Count(); ++i) {
+        QXMaterial* material = mesh.GetMaterial(i);
+        if (!material)
+            continue;
+        JxColor diffuse = material->GetDiffuse();
+        materialStates[i] = {diffuse.a, material->GetSourceBlend(), material->GetDestBlend(),
+                             material->IsAlphaBlendOn()};
+        diffuse.a *= alpha;
+        material->SetSourceBlend(QXBlendFactor::SourceAlpha);
+        material->SetDestBlend(QXBlendFactor::InverseSourceAlpha);
+        material->SetAlphaBlend(true);
+        material->SetDiffuse(diffuse);
+    }
+    if (mesh.GetLitMode() != QXLitMode::Prelit)
+        return;
+    const QXVertexArray<std::uint32_t> colors = mesh.GetColorArray();
+    savedVertexAlpha.Resize(colors ? mesh.GetVertexCount() : 0);
+    for (int i = 0; i < savedVertexAlpha.Count(); ++i) {
+        savedVertexAlpha[i] = static_cast<std::uint8_t>(colors[i] >> 24);
+        const auto faded =
+            static_cast<std::uint32_t>(static_cast<float>(savedVertexAlpha[i]) * std::max(alpha, 0.0f));
+        colors[i] = (colors[i] & 0xFFFFFF) | faded << 24;
+    }
+    mesh.ColorsChanged();
+}
+
+void LODManager::EndFade(QXMesh& mesh)
+{
+    for (int i = 0; i < std::min(materialStates.Count(), mesh.GetMaterialCount()); ++i) {
+        QXMaterial* material = mesh.GetMaterial(i);
+        if (!material)
+            continue;
+        const MaterialState& state = materialStates[i];
+        material->SetSourceBlend(state.sourceBlend);
+        material->SetDestBlend(state.destBlend);
+        material->SetAlphaBlend(state.alphaBlend);
+        JxColor diffuse = material->GetDiffuse();
+        diffuse.a = state.alpha;
+        material->SetDiffuse(diffuse);
+    }
+    if (mesh.GetLitMode() != QXLitMode::Prelit)
+        return;
+    const QXVertexArray<std::uint32_t> colors = mesh.GetColorArray();
+    for (int i = 0; colors && i < std::min(savedVertexAlpha.Count(), mesh.GetVertexCount()); ++i)
+        colors[i] = (colors[i] & 0xFFFFFF) | std::uint32_t{savedVertexAlpha[i]} << 24;
+}
+
+void LODManager::RestoreAfterDraw(QXRenderContext*, RQXRenderObject* object, std::intptr_t manager)
+{
+    auto* self = reinterpret_cast<LODManager*>(manager);
+    auto* entity = static_cast<RQX3dEntity*>(object);
+    if (QXMesh* mesh = entity->GetActiveMesh())
+        self->EndFade(*mesh);
+    else if (self->lastMesh)
+        entity->SelectMesh(self->lastMesh, false);
+}

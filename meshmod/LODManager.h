@@ -1,0 +1,77 @@
+#pragma once
+
+#include "Sources/QXBaseManager.h"
+#include "mathlib/JxArray.h"
+#include "meshmod/LODOptions.h"
+
+class QXBeObject;
+class QXMesh;
+class RQX3dEntity;
+class RQXRenderObject;
+
+/// Chooses how detailed entities with the attribute "LOD Object" are drawn: right before each is drawn, by
+/// how much of the screen it covers.
+class LODManager final : public QXBaseManager
+{
+public:
+    static constexpr QXGuid Guid{0x314F3F83, 0x006F0E30};
+    static constexpr const char* AttributeName = "LOD Object";
+    static constexpr const char* CategoryName = "LOD (Level Of Detail)";
+
+    explicit LODManager(QXEngineContext* context);
+
+    QXResult PostClearAll() override { return RegisterAttribute(); }
+    QXResult QXInit() override { return RegisterAttribute(); }
+    QXResult OnEventBit17() override;
+    /// All entities get their full detail back.
+    QXResult OnPause() override;
+    QXResult OnResume() override;
+    QXResult PreRender(QXRenderContext* renderContext) override;
+    std::uint32_t EventMask() const override;
+
+    /// The object's own options; null when it doesn't have the attribute.
+    LODOptions* GetObjectOptions(QXBeObject* object) const;
+    void SetActive(bool on);
+    bool IsActive() const { return active; }
+    void RestoreFullDetail(QXBeObject* object);
+    /// Level and alpha run from 0 to 1.
+    void ChooseDetail(RQX3dEntity* entity, float level, float alpha, const LODOptions& options);
+    /// 1 / (2 tan(half the view's angle))²; 1 without a camera.
+    static float ComputeProjectionFactor(const QXRenderContext* renderContext);
+
+    float globalFactor = 1.0f; ///< multiplies all levels of detail
+    bool buildNormals = false; ///< for progressive meshes, whenever their detail changes
+
+private:
+    /// What the fade changes of a material.
+    struct MaterialState
+    {
+        float alpha = 0.0f;
+        std::uint32_t sourceBlend = 0;
+        std::uint32_t destBlend = 0;
+        bool alphaBlend = false;
+    };
+
+    static void ChooseBeforeDraw(QXRenderContext* renderContext, RQXRenderObject* object,
+                                 std::intptr_t manager);
+    static void RestoreAfterDraw(QXRenderContext* renderContext, RQXRenderObject* object,
+                                 std::intptr_t manager);
+    static void AttributeChanged(int type, int set, QXBeObject* object, void* manager);
+
+    QXResult RegisterAttribute();
+    void AttachCallbacks(bool attach);
+    /// The squared fraction of the screen that the entity covers; negative when it can't be told.
+    float GetScreenPart(const QXRenderContext& renderContext, RQX3dEntity& entity) const;
+    static void SelectMeshByFaces(RQX3dEntity& entity, float level);
+    void Fade(QXMesh& mesh, float alpha);
+    void EndFade(QXMesh& mesh);
+
+    int attributeType = -1;
+    float projectionFactor = 1.0f;
+    bool active = false;
+
+    // From the choice for an entity to the end of its drawing.
+    QXMesh* lastMesh = nullptr;
+    JxArray<MaterialState> materialStates;
+    JxArray<std::uint8_t> savedVertexAlpha;
+};
