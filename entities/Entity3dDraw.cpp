@@ -6,11 +6,11 @@
 #include "geometry/mesh/RQXMesh.h"
 #include "mathlib/JxIntersect.h"
 #include "mathlib/JxPlane.h"
-#include "mathlib/JxTimer.h"
 #include "mathlib/JxTransform.h"
 #include "render/QXRenderManager.h"
 #include "render/QXRenderSettings.h"
 #include "render/RenderBatcher.h"
+#include "render/RunTimed.h"
 #include "render/rasterizer/QXRasterizerContext.h"
 
 using RenderFlags = QX3dRenderFlags;
@@ -22,16 +22,6 @@ namespace {
 QXRasterizerContext* RasterizerOf(const QXRenderContext* renderContext)
 {
     return renderContext != nullptr ? renderContext->GetRasterizerContext() : nullptr;
-}
-
-/// Runs the callbacks before or after the drawing, and notes their time.
-template <class Run>
-void RunTimed(QXRenderContext& renderContext, Run run)
-{
-    JxCycleTimer timer;
-    timer.Start();
-    run();
-    renderContext.Add3dTime(timer.ElapsedMilliseconds());
 }
 
 /// From the entity's frame to clip space, when the main render context looks from the viewpoint.

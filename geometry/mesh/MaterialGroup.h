@@ -9,6 +9,7 @@
 #include <memory>
 
 class QXMaterial;
+class QXRasterizerContext;
 
 /// Triangles that the rasterizer can draw from one pair of buffers, since 16 bits are enough to count their
 /// vertices.
@@ -19,6 +20,9 @@ public:
 
     /// Gives the primitive a vertex list of its own when it uses only some of the mesh's vertices.
     void CompactVertices(int meshVertexCount);
+
+    /// Draws from the buffers with the present states.
+    void Draw(QXRasterizerContext& target) const;
 
     JxArray<std::uint32_t> vertexList; ///< the mesh's vertex at each place; empty for all in their order
     RasterizerIndex indexBuffer;

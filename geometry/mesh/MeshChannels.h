@@ -6,6 +6,8 @@
 #include "render/rasterizer/QXVertexFormat.h"
 
 class QXMaterial;
+class QXRasterizerContext;
+class RQXMesh;
 struct QXShaderData;
 
 /// Triangles that a channel draws from a vertex buffer of its own.
@@ -69,7 +71,26 @@ public:
     /// Appends the mesh vertices of all triangles that the channel has of its own.
     void CollectVertexIndices(JxArray<std::uint32_t>& out) const;
 
+    /// Calls `call(list)` for every list of triangles.
+    template <class Call>
+    void ForEachList(Call call) const
+    {
+        call(indexList);
+        for (const QXChannelIndexList& list : extraIndexLists)
+            call(list);
+    }
+
+    // Drawing
+
     QXShaderBinding GetShaderBinding() const;
+    /// Whether the channel is drawn over the materials, in a pass of its own.
+    bool IsPass() const
+    {
+        return HasFlags(QXChannelFlags::Active) && !HasFlags(QXChannelFlags::TextureStage) &&
+               material != nullptr && indexList.vertexCount != 0;
+    }
+    /// Draws the triangles with the present states.
+    void Draw(QXRasterizerContext& target, RQXMesh& mesh) const;
 
     JxArray<float> data;
     JxArray<std::uint32_t> colors;

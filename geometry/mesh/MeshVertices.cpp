@@ -35,9 +35,11 @@ void RQXMesh::SetVertexCount(int count)
     }
     if (!weights.IsEmpty())
         SetVertexWeightCount(count);
+    SetBlendRecords({}, 0);
     blendShapes.Clear();
     ComputeBlendShapeExtents();
     meshFlags &= ~Flags::BoundsValid;
+    InvalidateRenderData();
 }
 
 // Single values
@@ -348,4 +350,6 @@ void RQXMesh::SetBlendRecords(JxArray<QXVertexBlendRecord> records, int influenc
 {
     influenceCount = records.IsEmpty() ? 0 : influences;
     blendRecords = std::move(records);
+    Touch();
+    RefillBuffers();
 }

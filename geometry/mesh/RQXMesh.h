@@ -10,7 +10,10 @@
 #include <memory>
 
 class VertexNumbering;
+class QXRasterizerContext;
+enum class QXDefaultMaterial;
 struct BatchPriorityGroup;
+struct ChannelSetKey;
 struct VertexBlockLayout;
 
 /// The mesh of the render engine.
@@ -225,6 +228,10 @@ public:
     /// Makes the faces anew from patches that have changed.
     virtual void TessellatePatches() {}
 
+    // For batches too, which draw what the mesh has handed them
+
+    void DrawMaterialGroup(QXRasterizerContext& target, QXMaterialGroup& group, const RQX3dEntity* entity);
+
 protected:
     struct TangentFrame
     {
@@ -315,11 +322,65 @@ protected:
     std::int32_t setupStamp = -1; ///< -1: work out anew how the mesh is drawn
 
 private:
+    /// One drawing of the mesh.
+    struct DrawJob
+    {
+        QXRenderContext& view;
+        QXRasterizerContext& target;
+        RQX3dEntity* entity;         ///< may be null
+        BatchPriorityGroup* batches; ///< null to draw at once
+        bool clips;                  ///< parts may lie outside the view
+    };
+    struct Override;
+
     template <class Call>
     void ForEachMaterial(Call call);
     QXMeshDrawCallbacks& NeedCallbacks();
     const JxVec2* FindUV(int index, int channel) const;
     int CountDeformPoints() const;
+
+    // How the mesh is drawn
+
+    void UpdateRenderSetup(QXRenderContext& view, QXRasterizerContext& target);
+    bool IsRenderSetupCurrent(const QXRenderContext& view, const QXRasterizerContext& target) const;
+    /// Opaque groups first. Marks those that are drawn from both sides.
+    void SortGroups();
+    void AssignChannels(QXRenderContext& view, QXRasterizerContext& target, bool hasEffects);
+    bool SuitsTextureStage(const QXMeshChannel& channel);
+    void AppendStageChannel(int channel);
+    QXVertexFormat FindVertexFormat() const;
+    QXVertexFormat FindPassFormat(const QXMeshChannel& channel) const;
+    bool HasTangentSets() const { return HasMeshFlag(QXMeshFlags::KeepsTangents); }
+
+    // Buffers of the rasterizer
+
+    /// The arrays that a vertex buffer gets its data from.
+    QXDrawVertexDataEx DescribeVertices() const;
+    void UpdateBuffers(QXRasterizerContext& target);
+    bool NeedVertexBuffer(QXRasterizerContext& target, int index, QXVertexFormat format,
+                          int vertexCount) const;
+    bool UpdateChannelBuffers(QXRasterizerContext& target, QXMeshChannel& channel,
+                              const QXDrawVertexDataEx& vertices) const;
+    void UpdateIndexBuffer(QXRasterizerContext& target, const QX65KPrimitive& primitive) const;
+
+    // Steps of a drawing
+
+    void DrawFaces(const DrawJob& job);
+    Override FindOverride(const DrawJob& job) const;
+    void DrawWithOverride(const DrawJob& job, const Override& override);
+    void SetUpStages(const DrawJob& job) const;
+    void DrawGroups(const DrawJob& job);
+    ChannelSetKey FindChannelSetKey() const;
+    void DrawWireframeLayer(const DrawJob& job);
+    void DrawChannelPasses(const DrawJob& job);
+    void DrawLines(const DrawJob& job);
+    QXMaterial* FindDefaultMaterial(QXDefaultMaterial which) const;
+    std::uint32_t BatchFlags() const;
+
+    JxArray<int> stageChannels;    ///< drawn together with the materials, one texture stage each
+    bool hasChannelPasses = false; ///< other channels are drawn over the materials
+    QXVertexFormat vertexFormat = 0;
+    const QXRasterizerContext* lastTarget = nullptr; ///< holds the present buffers; only compared
 
     void ListFacesByGroup();
     void BuildPrimitives(QXMaterialGroup& group, VertexNumbering& numbering);

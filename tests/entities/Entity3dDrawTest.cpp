@@ -45,6 +45,13 @@ protected:
     FakeRenderContext view;
 };
 
+/// Appends its argument to the test's text.
+std::string calls;
+void Note(QXRenderContext*, RQXRenderObject*, std::intptr_t argument)
+{
+    calls += static_cast<char>(argument);
+}
+
 TEST_F(Entity3dDraw, TellsWhetherAnythingIsInView)
 {
     struct Case
@@ -77,6 +84,23 @@ TEST_F(Entity3dDraw, TellsWhetherAnythingIsInView)
     EXPECT_TRUE(empty->TestFrustum(&view, 0));
 }
 
+TEST_F(Entity3dDraw, KnowsWhereItIsOnTheScreen)
+{
+    RQX3dEntity* const entity = CreateShape({0.0f, 0.0f, 10.0f});
+    EXPECT_TRUE(entity->Draw(&view, DrawFlags::ExtentsMask));
+    JxRect extents;
+    entity->GetScreenExtents(extents);
+    EXPECT_NEAR(extents.left, 45.0f, 0.01f);
+    EXPECT_NEAR(extents.bottom, 55.0f, 0.01f);
+    ASSERT_EQ(view.extents.size(), 1u);
+    EXPECT_EQ(view.extents[0].entity, entity);
+    EXPECT_EQ(view.extents[0].screen, extents);
+
+    // A view within the picture keeps a list instead.
+    EXPECT_TRUE(entity->Draw(&view, 0));
+    EXPECT_EQ(view.drawnObjects, std::vector{entity});
+}
+
 TEST_F(Entity3dDraw, SkipsWhatIsOutOfView)
 {
     view.listsDraws = true;
@@ -91,6 +115,44 @@ TEST_F(Entity3dDraw, SkipsWhatIsOutOfView)
 
     EXPECT_FALSE(CreateEntity()->Draw(&view, 0)) << "nothing to draw";
     EXPECT_FALSE(entity->Draw(nullptr, 0));
+}
+
+TEST_F(Entity3dDraw, CallbacksRunAroundTheMeshOrInItsPlace)
+{
+    RQX3dEntity* const entity = CreateShape({0.0f, 0.0f, 10.0f});
+    const auto draw = [&] {
+        RasterizerRecorder::Instance().draws.clear();
+        calls.clear();
+        EXPECT_TRUE(entity->Draw(&view, 0));
+        return calls + std::to_string(RasterizerRecorder::Instance().draws.size());
+    };
+    EXPECT_EQ(draw(), "1");
+    entity->AddBeforeDrawCallback(Note, 'b');
+    entity->AddAfterDrawCallback(Note, 'a');
+    EXPECT_EQ(draw(), "ba1");
+    entity->SetDrawOverride(Note, 'o');
+    EXPECT_EQ(draw(), "boa0");
+    entity->AddBeforeDrawCallback(
+        [](QXRenderContext*, RQXRenderObject* object, std::intptr_t) { object->ClearDrawCallbacks(); }, 0);
+    EXPECT_EQ(draw(), "b1") << "the list may go while it is used";
+    EXPECT_EQ(draw(), "1");
+}
+
+TEST_F(Entity3dDraw, MirroredEntitiesTurnTheWindingForTheirOwnDrawing)
+{
+    RQX3dEntity* const entity = CreateShape({0.0f, 0.0f, 10.0f});
+    entity->ChangeRenderFlags(RenderFlags::Mirrored, 0);
+    for (const std::uint32_t winding : {0u, 1u}) {
+        view.rasterizerContext->WriteRenderState(QXRenderStateId::InverseWinding, winding);
+        RasterizerRecorder::Instance().draws.clear();
+        entity->Draw(&view, 0);
+        ASSERT_EQ(RasterizerRecorder::Instance().draws.size(), 1u);
+        EXPECT_EQ(RasterizerRecorder::Instance().draws[0].State(QXRenderStateId::InverseWinding),
+                  1u - winding);
+        std::uint32_t after = 2;
+        view.rasterizerContext->ReadRenderState(QXRenderStateId::InverseWinding, after);
+        EXPECT_EQ(after, winding);
+    }
 }
 
 TEST_F(Entity3dDraw, RaysMeasureInTheFrameTheyAreGivenIn)
