@@ -6,6 +6,7 @@
 #include "mathlib/JxHashMap.h"
 
 #include <memory>
+#include <vector>
 
 class GeLog;
 class GeMeshDesc;
@@ -14,6 +15,7 @@ class QXMaterial;
 class QXMesh;
 class QXObjectAnimation;
 class QXParameter;
+class QXSkin;
 class QXTexture;
 class RQX3dEntity;
 class RQXCamera;
@@ -196,6 +198,20 @@ private:
 
     void DropEmptyAnimations();
     void ApplyLevelSettings(QXObjectIdList& list);
+
+    // The split of meshes by layered materials
+    struct SplitGroup;
+    static void BuildSubMesh(QXMesh& source, QXMesh& target, SplitGroup& group);
+    static void ApplyTextureLayers(QXMesh& mesh, const GeTextureLayers& layers);
+    static void RebuildSubSkin(QXSkin& whole, RQX3dEntity& entity, const RQX3dEntity& wholeEntity,
+                               const SplitGroup& group);
+    static void SplitMorphAnimation(const QXObjectAnimation& source, QXObjectAnimation& target,
+                                    const SplitGroup& group);
+    void DistributeSubMeshes(RQX3dEntity& entity, const std::vector<QXMesh*>& pieces,
+                             const std::vector<SplitGroup>& groups);
+    int SplitMesh(QXMesh& mesh);
+    void RemoveUnusedMaterials();
+
     /// For what the engine can't do yet.
     int ReportUnavailable(const char* what) const;
 

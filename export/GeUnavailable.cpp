@@ -69,8 +69,3 @@ int GeExportContext::ShareIdenticalAnimations()
 {
     return ReportUnavailable("ShareIdenticalAnimations");
 }
-
-int GeExportContext::SplitMeshesByMultilayerMaterial()
-{
-    return ReportUnavailable("SplitMeshesByMultilayerMaterial");
-}

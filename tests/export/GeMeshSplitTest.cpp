@@ -1,0 +1,137 @@
+#include "animation/QXMorphController.h"
+#include "animation/QXObjectAnimation.h"
+#include "entities/Entity3d.h"
+#include "entities/RenderClasses.h"
+#include "export/GeExportContext.h"
+#include "export/GeMaterialDesc.h"
+#include "export/GeTextureLayers.h"
+#include "geometry/material/QXMaterial.h"
+#include "geometry/mesh/QXMesh.h"
+#include "tests/support/EngineTest.h"
+
+#include <vector>
+
+/// Four triangles in a row, each with a material of its own and corners that nobody shares: two layered
+/// materials, a plain one and the first again.
+class GeMeshSplit : public EngineTest
+{
+protected:
+    GeMeshSplit()
+    {
+        RQXRegisterRenderClasses();
+        MakeContext();
+        scene = std::make_unique<GeExportContext>(context, true);
+        for (const char* name : {"wood", "stone", "plain", "dirt", "moss", "unused"})
+            materials.push_back(scene->CreateMaterial(&description, name, materials.size() + 1));
+
+        mesh = scene->CreateMesh(nullptr, "Wall_Mesh", 1, false);
+        mesh->SetVertexCount(12);
+        for (int i = 0; i < 12; ++i) {
+            mesh->SetVertexPosition(i, {static_cast<float>(i), 0, 0});
+            mesh->SetVertexUV(i, 0, static_cast<float>(i));
+        }
+        mesh->SetFaceCount(4);
+        for (int i = 0; i < 4; ++i) {
+            mesh->SetFaceVertexIndices(i, 3 * i, 3 * i + 1, 3 * i + 2);
+            mesh->SetFaceMaterial(i, materials[static_cast<std::size_t>(i % 3)]);
+        }
+        entity = scene->Create3dObject("Wall", 1);
+        entity->SelectMesh(mesh);
+    }
+    void Layer(int base, int over)
+    {
+        GeTextureLayers layers;
+        layers.base = materials[static_cast<std::size_t>(base)];
+        layers.AddStage(materials[static_cast<std::size_t>(over)], true, false);
+        scene->AddTextureLayers(layers);
+    }
+
+    const GeMaterialDesc description;
+    std::unique_ptr<GeExportContext> scene;
+    std::vector<QXMaterial*> materials;
+    QXMesh* mesh;
+    RQX3dEntity* entity;
+};
+
+TEST_F(GeMeshSplit, OneLayeredMaterialStaysInTheMesh)
+{
+    Layer(0, 3);
+    EXPECT_EQ(scene->SplitMeshesByMultilayerMaterial(), 1);
+    EXPECT_EQ(entity->ChildCount(), 0);
+    ASSERT_EQ(mesh->GetChannelCount(), 1);
+    EXPECT_EQ(mesh->GetChannelMaterial(0), materials[3]);
+    EXPECT_EQ(mesh->GetChannelSourceBlend(0), QXBlendFactor::SourceAlpha);
+    EXPECT_FALSE(mesh->IsChannelLit(0));
+    EXPECT_EQ(context->FindObjectByName("unused", QXClassIds::Material), nullptr);
+    EXPECT_EQ(context->FindObjectByName("dirt", QXClassIds::Material), materials[3]);
+}
+
+TEST_F(GeMeshSplit, EachLayeredMaterialGetsItsPiece)
+{
+    Layer(0, 3);
+    Layer(1, 4);
+    QXBlendShapeData shapes;
+    shapes.names.PushBack("up");
+    shapes.baseVertices.PushBack({4, {4, 0, 0}, {}});
+    shapes.baseVertices.PushBack({9, {9, 0, 0}, {}});
+    QXBlendShapeTarget target;
+    target.deltas = shapes.baseVertices;
+    shapes.targets.PushBack(target);
+    entity->SelectMesh(nullptr);
+    mesh->SetBlendShapes(shapes);
+    entity->SelectMesh(mesh);
+    entity->SetShapeWeight(0, 0.5f);
+    QXObjectAnimation* animation = scene->CreateObjectAnimation(entity, "Wall", 1);
+    animation->InsertPositionKey(0, {1, 2, 3});
+    auto* morph = static_cast<QXMorphController*>(animation->MakeController(QXControllerType::Morph));
+    morph->SetVertexCount(12);
+    QXMorphKey key(0, 12, false);
+    for (int i = 0; i < 12; ++i)
+        key.GetPositions()[i] = {0, static_cast<float>(i), 0};
+    morph->InsertMorphKey(&key, false);
+    entity->SetVisibility(0);
+    EXPECT_EQ(scene->SplitMeshesByMultilayerMaterial(), 2);
+
+    ASSERT_EQ(entity->ChildCount(), 1);
+    RQX3dEntity* child = entity->ChildAt(0);
+    EXPECT_STREQ(child->GetName(), "Wall_SM1");
+    EXPECT_FALSE(child->IsShown());
+    EXPECT_EQ(child->GetShapeWeight(0), 0.5f);
+    QXMesh* piece = child->GetActiveMesh();
+    EXPECT_STREQ(piece->GetName(), "Wall_Mesh_SM1");
+
+    // What the second face had, under new numbers; and the three others, which stay together.
+    const struct
+    {
+        QXMesh* mesh;
+        QXObjectAnimation* animation;
+        QXMaterial* layer;
+        std::vector<int> vertices;
+        std::vector<int> shaped;
+    } parts[] = {{piece, child->AnimationAt(0), materials[4], {3, 4, 5}, {1}},
+                 {mesh, animation, materials[3], {0, 1, 2, 6, 7, 8, 9, 10, 11}, {6}}};
+    for (const auto& part : parts) {
+        SCOPED_TRACE(part.mesh->GetName());
+        ASSERT_EQ(part.mesh->GetVertexCount(), static_cast<int>(part.vertices.size()));
+        EXPECT_EQ(part.mesh->GetFaceCount(), part.mesh->GetVertexCount() / 3);
+        ASSERT_EQ(part.mesh->GetChannelCount(), 1);
+        EXPECT_EQ(part.mesh->GetChannelMaterial(0), part.layer);
+        QXMorphController* morphs = part.animation->FetchMorphController();
+        ASSERT_EQ(morphs->GetKeyCount(), 1);
+        for (std::size_t i = 0; i < part.vertices.size(); ++i) {
+            JxVec3 position;
+            part.mesh->GetVertexPosition(static_cast<int>(i), position);
+            EXPECT_EQ(position.x, part.vertices[i]);
+            EXPECT_EQ(morphs->FetchKey(0)->GetPositions()[i].y, part.vertices[i]);
+            JxVec2 uv;
+            part.mesh->GetVertexUV(static_cast<int>(i), uv.x, uv.y, 0);
+            EXPECT_EQ(uv.y, part.vertices[i]);
+        }
+        QXBlendShapeData left;
+        part.mesh->GetBlendShapes(left);
+        ASSERT_EQ(left.targets.Count(), 1);
+        ASSERT_EQ(left.targets[0].deltas.Count(), 1);
+        EXPECT_EQ(left.targets[0].deltas[0].vertex, part.shaped[0]);
+    }
+    EXPECT_TRUE(animation->HasPosition());
+}
