@@ -165,7 +165,7 @@ bool RQX3dEntity::CanBeBatched() const
         return false;
     if (GetDrawCallbacks() != nullptr && GetDrawCallbacks()->ForcesDrawingAlone())
         return false;
-    if (activeMesh != nullptr && static_cast<const RQXMesh*>(activeMesh)->HasDrawCallbacks())
+    if (activeMesh != nullptr && !static_cast<const RQXMesh*>(activeMesh)->CanBeBatched())
         return false;
     QXRenderManager* const manager = QXGetRenderManager(GetContext());
     return manager == nullptr || manager->GetSettings().displayObjectInformation == 0;

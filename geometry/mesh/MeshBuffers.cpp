@@ -94,6 +94,7 @@ void RQXMesh::UpdateBuffers(QXRasterizerContext& target)
     }
 
     const QXDrawVertexDataEx data = DescribeVertices();
+    const bool isStale = bufferAge == 0 || HasMeshFlag(Flags::UVsChanged);
     bool filled = false;
     for (const std::unique_ptr<QXMaterialGroup>& group : groups) {
         if (group->vertexCount == 0 || group->indexCount == 0)
@@ -101,7 +102,7 @@ void RQXMesh::UpdateBuffers(QXRasterizerContext& target)
         group->ForEachPrimitive([&](const QX65KPrimitive& primitive) {
             const bool isNew =
                 NeedVertexBuffer(target, primitive.vertexBuffer, vertexFormat, primitive.vertexCount);
-            if (isNew || bufferAge == 0) {
+            if (isNew || isStale) {
                 FillVertexBuffer(target, primitive.vertexBuffer, data, vertexFormat, primitive.vertexList,
                                  primitive.vertexCount, influenceCount);
                 filled = true;

@@ -39,6 +39,7 @@ private:
     QXRasterizerContext& target;
     const JxMat4 usual;
 };
+constexpr int MaxLineEnds = 0xFFFE; ///< in one call
 constexpr float PassFactor = 1.0025f;
 constexpr float WireframeFactor = 1.003f;
 
@@ -459,5 +460,24 @@ void RQXMesh::DrawLines(const DrawJob& job)
     };
     for (const auto& [state, value] : States)
         job.target.WriteRenderState(state, value);
-    job.target.DrawPrimitive32(QXPrimitiveType::LineList, lines.begin(), lines.Count(), data);
+    if (AreLinesShort()) {
+        job.target.DrawPrimitive32(QXPrimitiveType::LineList, lines.begin(), lines.Count(), data);
+        return;
+    }
+    // 16 bits can't name the vertices, so every line brings its own.
+    JxArray<JxVec3> positions;
+    JxArray<std::uint32_t> colorsOfEnds;
+    for (int first = 0; first < lines.Count(); first += MaxLineEnds) {
+        const int count = std::min(lines.Count() - first, MaxLineEnds);
+        positions.Resize(count);
+        colorsOfEnds.Resize(count);
+        QXDrawVertexDataEx ends;
+        ends.vertexCount = count;
+        ends.flags = data.flags;
+        ends.positions = {positions.begin(), sizeof(JxVec3)};
+        ends.diffuse = {colorsOfEnds.begin(), sizeof(std::uint32_t)};
+        JxGatherStrided(ends.positions, data.positions, sizeof(JxVec3), lines.begin() + first, count);
+        JxGatherStrided(ends.diffuse, data.diffuse, sizeof(std::uint32_t), lines.begin() + first, count);
+        job.target.DrawPrimitive(QXPrimitiveType::LineList, nullptr, 0, ends);
+    }
 }

@@ -79,16 +79,18 @@ bool RQXMesh::IsRenderSetupCurrent(const QXRenderContext& view, const QXRasteriz
 
 void RQXMesh::UpdateRenderSetup(QXRenderContext& view, QXRasterizerContext& target)
 {
-    if (IsRenderSetupCurrent(view, target)) {
-        for (const int index : stageChannels) {
-            if (channels[index].HasFlags(ChannelFlags::BufferCurrent))
-                continue;
-            channels[index].ChangeFlags(ChannelFlags::BufferCurrent, 0);
-            RefillBuffers();
-        }
-        return;
+    if (!IsRenderSetupCurrent(view, target))
+        FindRenderSetup(view, target);
+    for (const int index : stageChannels) {
+        if (channels[index].HasFlags(ChannelFlags::BufferCurrent))
+            continue;
+        channels[index].ChangeFlags(ChannelFlags::BufferCurrent, 0);
+        RefillBuffers();
     }
+}
 
+void RQXMesh::FindRenderSetup(QXRenderContext& view, QXRasterizerContext& target)
+{
     setupStamp = GetContext() != nullptr ? GetContext()->ChangeCounter : -1;
     bool hasShaders = false;
     bool hasEffects = false;
@@ -108,7 +110,7 @@ void RQXMesh::UpdateRenderSetup(QXRenderContext& view, QXRasterizerContext& targ
     stageChannels.Clear();
     hasChannelPasses = false;
     if (!channels.IsEmpty())
-        AssignChannels(view, target, hasEffects || hasShaders);
+        AssignChannels(view, target, !hasEffects && !hasShaders);
 
     // These take the coordinates of channels that aren't drawn by themselves.
     const QXMaterial* const first = groups.Count() > 1 ? groups[1]->material : nullptr;
@@ -183,18 +185,25 @@ bool RQXMesh::SuitsTextureStage(const QXMeshChannel& channel)
 
 /// Finds for each channel whether it is drawn in a texture stage or in a pass of its own. Passes come after
 /// all stages.
-void RQXMesh::AssignChannels(QXRenderContext& view, QXRasterizerContext& target, bool hasEffects)
+void RQXMesh::AssignChannels(QXRenderContext& view, QXRasterizerContext& target, bool mayUseStages)
 {
-    // Whether the rasterizer takes a stage may depend on those before.
-    QXMaterial* const first =
-        groups.Count() > 1 ? groups[1]->material : FindDefaultMaterial(QXDefaultMaterial::Plain);
-    if (first != nullptr)
-        first->ApplyToContext(&view, !HasMeshFlag(Flags::Prelit), 0);
+    if (view.GetMaterialOverrideMode() == QXMaterialOverrideMode::NoMaterial) {
+        // The states belong to somebody else now, so the stages can't be tried.
+        mayUseStages = false;
+        setupStamp = -1;
+    }
+    if (mayUseStages) {
+        // Whether the rasterizer takes a stage may depend on those before.
+        QXMaterial* const first =
+            groups.Count() > 1 ? groups[1]->material : FindDefaultMaterial(QXDefaultMaterial::Plain);
+        if (first != nullptr)
+            first->ApplyToContext(&view, !HasMeshFlag(Flags::Prelit), 0);
+    }
 
     const int tangentSets = HasTangentSets() ? TangentSets : 0;
-    const int maxStages = hasEffects ? 0
-                                     : std::min(target.GetDriver()->GetCapabilities().textureStageCount - 1,
-                                                MaxFurtherSets - tangentSets);
+    const int maxStages = mayUseStages ? std::min(target.GetDriver()->GetCapabilities().textureStageCount - 1,
+                                                  MaxFurtherSets - tangentSets)
+                                       : 0;
     QXMeshChannel* lastPass = nullptr;
     for (int i = 0; i < channels.Count(); ++i) {
         QXMeshChannel& channel = channels[i];

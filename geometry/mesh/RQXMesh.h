@@ -224,7 +224,11 @@ public:
 
     /// Draws the mesh as it is, without callbacks: into the batches of the group or, for null, at once.
     void Draw(QXRenderContext* renderContext, RQX3dEntity* entity, BatchPriorityGroup* group);
-    bool HasDrawCallbacks() const { return callbacks != nullptr && callbacks->CountEntries() != 0; }
+    /// Not with callbacks of its own, nor with lines that have to be prepared for each drawing.
+    bool CanBeBatched() const
+    {
+        return (callbacks == nullptr || callbacks->CountEntries() == 0) && AreLinesShort();
+    }
     /// Makes the faces anew from patches that have changed.
     virtual void TessellatePatches() {}
 
@@ -342,10 +346,11 @@ private:
     // How the mesh is drawn
 
     void UpdateRenderSetup(QXRenderContext& view, QXRasterizerContext& target);
+    void FindRenderSetup(QXRenderContext& view, QXRasterizerContext& target);
     bool IsRenderSetupCurrent(const QXRenderContext& view, const QXRasterizerContext& target) const;
     /// Opaque groups first. Marks those that are drawn from both sides.
     void SortGroups();
-    void AssignChannels(QXRenderContext& view, QXRasterizerContext& target, bool hasEffects);
+    void AssignChannels(QXRenderContext& view, QXRasterizerContext& target, bool mayUseStages);
     bool SuitsTextureStage(const QXMeshChannel& channel);
     void AppendStageChannel(int channel);
     QXVertexFormat FindVertexFormat() const;
@@ -376,6 +381,8 @@ private:
     void DrawLines(const DrawJob& job);
     QXMaterial* FindDefaultMaterial(QXDefaultMaterial which) const;
     std::uint32_t BatchFlags() const;
+    /// Whether 16 bits can name the vertices of all lines.
+    bool AreLinesShort() const { return lines.IsEmpty() || vertices.Count() <= 0x10000; }
 
     JxArray<int> stageChannels;    ///< drawn together with the materials, one texture stage each
     bool hasChannelPasses = false; ///< other channels are drawn over the materials

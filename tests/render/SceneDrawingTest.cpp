@@ -16,7 +16,12 @@ public:
 
     bool WantsDrawing() const override { return true; }
     bool NeedsBlending() const override { return blended; }
-    bool TestFrustum(QXRenderContext*, std::uint32_t) override { return !outside; }
+    bool TestFrustum(QXRenderContext*, std::uint32_t) override
+    {
+        if (!outside)
+            GetNode().ChangeFlags(RenderNode::Flags::FullyInside, 0);
+        return !outside;
+    }
     bool TestFrustumHierarchy(QXRenderContext*) override { return !outside; }
     bool Draw(QXRenderContext*, std::uint32_t) override
     {
@@ -75,6 +80,16 @@ TEST_F(SceneDrawingTest, DrawsHigherPrioritiesFirstAndSkipsWhatIsOutside)
     EXPECT_EQ(DrawFrame(), "abe|");
     b.outside = true;
     EXPECT_EQ(DrawFrame(), "a|");
+}
+
+TEST_F(SceneDrawingTest, ChildrenOfWhatIsWhollyInViewMayBeOutside)
+{
+    LetterEntity parent('p', drawn), child('c', drawn);
+    root.AddChild(parent.GetNode());
+    child.AttachToParent(&parent);
+    parent.blended = true;
+    child.outside = true;
+    EXPECT_EQ(DrawFrame(), "|p");
 }
 
 TEST_F(SceneDrawingTest, BlendedEntitiesComeLastAndFarthestFirst)
