@@ -311,6 +311,9 @@ protected:
     /// To be called when the shape has changed.
     void InvalidateBox();
 
+    /// Called when the entity has got another place seen from its parent.
+    virtual void LocalMatrixChanged() {}
+
     mutable std::uint32_t renderFlags =
         QX3dRenderFlags::Pickable | QX3dRenderFlags::Shown | QX3dRenderFlags::IsIdentity;
 

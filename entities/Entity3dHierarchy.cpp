@@ -369,6 +369,7 @@ void RQX3dEntity::UpdateLocalMatrix()
         JxMultiplyAffineMatrices(localMatrix, parent->GetWorldToLocal(), worldMatrix);
     else
         localMatrix = worldMatrix;
+    LocalMatrixChanged();
 }
 
 void RQX3dEntity::UpdateChildren(bool keepChildren)
@@ -403,6 +404,7 @@ void RQX3dEntity::RecomputeWorldFromLocal(bool keepChildren, bool invalidateAnce
     renderFlags &= ~RenderFlags::InverseCurrent;
     UpdateWorldMatrix();
     UpdateChildren(keepChildren);
+    LocalMatrixChanged();
 }
 
 void RQX3dEntity::RecomputeLocalFromWorld(bool keepChildren, bool invalidateAncestors)

@@ -6,6 +6,8 @@
 #include "entities/Camera.h"
 #include "entities/Entity3d.h"
 #include "entities/Light.h"
+#include "entities/curves/Curve.h"
+#include "entities/curves/CurvePoint.h"
 #include "entities/sprites/Entity2d.h"
 #include "geometry/material/RQXMaterial.h"
 #include "geometry/material/RQXTexture.h"
@@ -155,12 +157,16 @@ constexpr QXClassDefinition RenderClasses[] = {
      .id = Ids::CurvePoint,
      .parent = Ids::Entity3d,
      .typeName = "Curve Point",
-     .parameterGuid = {0x5CC5194F, 0x72342879}},
+     .parameterGuid = {0x5CC5194F, 0x72342879},
+     .create = Create<RQXCurvePoint>,
+     .release = Release<RQXCurvePoint>},
     {.name = "RQXCurve",
      .id = Ids::Curve,
      .parent = Ids::Entity3d,
      .typeName = "Curve",
      .parameterGuid = {0x1072130B, 0x1F9572BA},
+     .create = Create<RQXCurve>,
+     .release = Release<RQXCurve>,
      .toldOf = {Ids::CurvePoint}},
     {.name = "RQX3dObject",
      .id = Ids::Object3d,
