@@ -13,6 +13,8 @@
 #include "entities/Camera.h"
 #include "entities/Entity3d.h"
 #include "entities/Light.h"
+#include "entities/curves/Curve.h"
+#include "entities/curves/CurvePoint.h"
 #include "export/GeLog.h"
 #include "export/GeMaterialDesc.h"
 #include "export/GeMeshDesc.h"
@@ -87,6 +89,22 @@ RQX3dEntity* GeExportContext::CreateBodyPart(const char* name, GeSourceKey key)
 QXGroup* GeExportContext::CreateGroup(const char* name, GeSourceKey key)
 {
     return List(groups, key, Make<QXGroup>(QXClassIds::Group, name));
+}
+
+RQXCurve* GeExportContext::CreateCurve(const char* name, GeSourceKey key)
+{
+    auto* curve = Make<RQXCurve>(QXClassIds::Curve, name);
+    List<RQX3dEntity>(entities, key, curve);
+    return curve;
+}
+
+RQXCurvePoint* GeExportContext::CreateCurvePoint(RQXCurve* curve, const char* name, GeSourceKey key)
+{
+    auto* point = Make<RQXCurvePoint>(QXClassIds::CurvePoint, name);
+    if (curve)
+        curve->AddPoint(point);
+    List<RQX3dEntity>(entities, key, point);
+    return point;
 }
 
 QXMesh* GeExportContext::CreateMesh(const GeMeshDesc* description, const char* name, GeSourceKey key,

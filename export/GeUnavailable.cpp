@@ -17,18 +17,6 @@ RQXPatchMesh* GeExportContext::CreatePatchMesh(const char*, GeSourceKey)
     return nullptr;
 }
 
-RQXCurve* GeExportContext::CreateCurve(const char*, GeSourceKey)
-{
-    ReportUnavailable("Curves");
-    return nullptr;
-}
-
-RQXCurvePoint* GeExportContext::CreateCurvePoint(RQXCurve*, const char*, GeSourceKey)
-{
-    ReportUnavailable("Curve points");
-    return nullptr;
-}
-
 RQXCharacter* GeExportContext::CreateCharacter(const char*)
 {
     ReportUnavailable("Characters");

@@ -33,11 +33,6 @@ void Max2Zko::ConvertSceneMaterials()
         ReportNotConverted("material", material->name);
 }
 
-void Max2Zko::ConvertCurve(Node& node)
-{
-    ReportNotConverted("curve", node.name);
-}
-
 void Max2Zko::ConvertDeformation(Node& node)
 {
     const Interval range = hostInterface->AnimationRange();

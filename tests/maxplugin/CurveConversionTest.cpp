@@ -1,0 +1,59 @@
+#include "entities/curves/Curve.h"
+#include "entities/curves/CurvePoint.h"
+#include "mathlib/JxTransform.h"
+#include "maxplugin/HostAxes.h"
+#include "platform/host/HostClassIds.h"
+#include "platform/host/SampleScene.h"
+#include "tests/maxplugin/ExportedScene.h"
+
+class CurveConversion : public ExportedSceneTest
+{
+protected:
+    CurveConversion() { OpenScene(MakeSampleScene("whole", folder.File("maps"))); }
+
+    static void ExpectNear(const JxVec3& vector, const JxVec3& expected)
+    {
+        EXPECT_LT(JxLengthVec3(vector - expected), 1e-3f) << vector.x << ' ' << vector.y << ' ' << vector.z;
+    }
+};
+
+TEST_F(CurveConversion, CurvesRunLikeTheFirstSplineOfTheirShape)
+{
+    Node* node = scene->FindNode("Ring");
+    Place(*scene, node, {0, 30, 0}, Quat::FromAngleAxis(Degrees(30), {0, 0, 1}), {2, 1, 1});
+    const Spline3D& spline = static_cast<SplineShapeObject*>(node->object)->shape.splines[0];
+    const Matrix3 toWorld = node->ObjectMatrix(0);
+    Export();
+
+    auto* curve = Find<RQXCurve>("Ring", QXClassIds::Curve);
+    ASSERT_NE(curve, nullptr);
+    EXPECT_FALSE(curve->IsOpen());
+    ASSERT_EQ(curve->PointCount(), spline.KnotCount());
+    for (int i = 0; i < spline.KnotCount(); i++) {
+        SCOPED_TRACE(i);
+        const Knot& knot = spline.knots[static_cast<std::size_t>(i)];
+        const RQXCurvePoint& point = *curve->PointAt(i);
+        ExpectNear(point.GetWorldTransform().GetRow(3), SwapAxes(knot.point * toWorld));
+        EXPECT_EQ(point.IsLinear(), knot.line);
+        EXPECT_EQ(point.HasAutoTangents(), knot.automatic);
+        if (knot.automatic)
+            continue;
+        JxVec3 in, out;
+        point.ReadTangents(&in, &out);
+        ExpectNear(JxRotateVector(in, curve->GetWorldTransform(), in),
+                   SwapAxes(toWorld.TransformVector(knot.inVector * -3.0f)));
+        ExpectNear(JxRotateVector(out, curve->GetWorldTransform(), out),
+                   SwapAxes(toWorld.TransformVector(knot.outVector * 3.0f)));
+    }
+    EXPECT_EQ(Find<RQXCurve>("Path", QXClassIds::Curve)->PointCount(), 3);
+    EXPECT_EQ(file->Find(QXClassIds::Mesh, "RingLineMesh"), nullptr);
+    EXPECT_NE(exporter->ReportText().find("all splines but the first of Ring"), std::string::npos);
+}
+
+TEST_F(CurveConversion, ShapesWithoutSplinesAreReported)
+{
+    scene->AddNode("Empty", scene->Make<SplineShapeObject>());
+    Export();
+    EXPECT_EQ(file->Find(QXClassIds::Curve, "Empty"), nullptr);
+    EXPECT_NE(exporter->ReportText().find("Not converted: curve Empty"), std::string::npos);
+}
