@@ -1,6 +1,7 @@
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/RQXMesh.h"
 #include "geometry/mesh/VertexNumbering.h"
+#include "geometry/optimize/TriangleStripBuilder.h"
 #include "geometry/optimize/VertexCacheOptimizer.h"
 #include "mathlib/JxStrided.h"
 
@@ -221,13 +222,15 @@ void RQXMesh::BuildPrimitives(QXMaterialGroup& group, VertexNumbering& numbering
     finish();
 }
 
-/// Orders the triangles for the graphics card.
+/// Orders the triangles for the graphics card, or makes strips of them.
 void RQXMesh::OptimizePrimitives()
 {
+    const bool buildsStrips = HasMeshFlag(Flags::BuildStrips);
     const int cacheSize = QXGetRenderSetting(GetContext(), "QX2_3D/VertexCache", DefaultCacheSize);
-    if (cacheSize <= 0)
+    if (!buildsStrips && cacheSize <= 0)
         return;
     VertexCacheOptimizer optimizer;
+    TriangleStripBuilder stripBuilder;
     for (const std::unique_ptr<QXMaterialGroup>& group : groups)
         group->ForEachPrimitive([&](QX65KPrimitive& primitive) {
             if (primitive.vertexCount == 0)
@@ -236,6 +239,15 @@ void RQXMesh::OptimizePrimitives()
                 primitive.indices.Resize(faceIndices.Count());
                 JxNarrowIndices(primitive.indices.begin(), faceIndices.begin(), faceIndices.Count());
             }
-            optimizer.Optimize(primitive.vertexCount, primitive.indices, cacheSize);
+            if (!buildsStrips) {
+                optimizer.Optimize(primitive.vertexCount, primitive.indices, cacheSize);
+                return;
+            }
+            JxArray<std::uint16_t> strip = stripBuilder.Build(primitive.indices);
+            if (strip.IsEmpty() || strip.Count() >= primitive.indices.Count())
+                return;
+            primitive.type = QXPrimitiveType::TriangleStrip;
+            primitive.indices = std::move(strip);
+            primitive.indexCount = primitive.indices.Count();
         });
 }

@@ -311,6 +311,17 @@ TEST_F(MeshDraw, LargeMeshesAreDrawnInSeveralParts)
     EXPECT_TRUE(std::adjacent_find(corners.begin(), corners.end()) == corners.end());
 }
 
+TEST_F(MeshDraw, StripsReplaceListsThatAreLonger)
+{
+    RQXMesh& mesh = *CreateMesh(2);
+    mesh.SetMeshFlags(mesh.GetMeshFlags() | QXMeshFlags::BuildStrips);
+    EXPECT_EQ(Draw(mesh).at(0).type, QXPrimitiveType::TriangleList);
+    mesh.SetFaceVertexIndices(1, 2, 1, 3);
+    const RecordedDraw& draw = Draw(mesh).at(0);
+    EXPECT_EQ(draw.type, QXPrimitiveType::TriangleStrip);
+    EXPECT_EQ(CornersOf(draw), (std::vector<int>{0, 1, 2, 3}));
+}
+
 TEST_F(MeshDraw, ViewsAndEntitiesCanReplaceTheMaterials)
 {
     struct Case
