@@ -214,7 +214,6 @@ void QXSceneFile::AppendEntry(QXObject* object, std::uint32_t flags, bool isRefe
     QXSceneFileObject entry;
     entry.id = object->GetId();
     entry.classId = object->ClassId();
-    entry.object = object;
     entry.name = object->GetName();
     entry.saveFlags = flags;
     entry.isReference = isReference;
@@ -235,7 +234,9 @@ void QXSceneFile::AddObjectReference(QXObject* object, std::uint32_t flags)
     NoteObject(object);
     if (QXObjectDerivesFrom(object, QXClassIds::BeObject))
         object->PrepareSave(this, flags);
-    AppendEntry(object, flags, true);
+    // What it needs may have added it in full meanwhile.
+    if (referenced.TestBit(object->GetId()))
+        AppendEntry(object, flags, true);
 }
 
 void QXSceneFile::AddObject(QXObject* object, std::uint32_t flags)
@@ -303,11 +304,9 @@ bool QXSceneFile::AddIncludedFile(JxString& name, int pathCategory)
                            context->GetPathManager()->ResolveFileName(name, pathCategory) != QXResults::Ok))
         return false;
     // The file keeps names without their folders, so two of one name would become one.
-    JxString added = name;
-    QXStripPath(added);
-    for (JxString included : includedFiles) {
-        QXStripPath(included);
-        if (included.CompareIgnoringCase(added) == 0)
+    const JxStringRef added = QXFileNameIn(name.CStr());
+    for (const JxString& included : includedFiles) {
+        if (added.CompareIgnoringCase(QXFileNameIn(included.CStr())) == 0)
             return false;
     }
     includedFiles.PushBack(name);
@@ -387,7 +386,7 @@ void QXSceneFile::TellOfScripts()
         return;
     JxArray<QXObjectId> scripts;
     for (const QXSceneFileObject& entry : entries) {
-        const QXBehavior* behavior = QXCastToBehavior(entry.object);
+        const QXBehavior* behavior = QXCastToBehavior(context->GetObject(entry.id));
         if (behavior != nullptr && (behavior->GetFlagWord() & QXBehaviorFlags::Script) != 0 &&
             behavior->GetExtraChunk() == nullptr)
             scripts.PushBack(entry.id);
@@ -460,6 +459,7 @@ QXResult QXSceneFile::WriteFile()
     header.dataStoredSize = static_cast<std::uint32_t>(data->Size());
     data->Seek(0);
     header.checksum = data->Checksum(data->Size(), 0);
+    lastHeader = header;
 
     context->SetLastSavedFile(fileName.CStr());
     QXStreamWriter& stream = *context->GetStreamWriter();

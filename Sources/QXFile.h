@@ -17,7 +17,6 @@ struct QXSceneFileObject
     QXObjectId id = 0;
     QXObjectId loadedId = 0; ///< given to the object when it is loaded; 0 while saving
     QXClassId classId = 0;
-    QXObject* object = nullptr;
     JxString name;
     std::unique_ptr<QXChunk> chunk;
     std::uint32_t saveFlags = 0;
@@ -29,6 +28,30 @@ struct QXSceneFileManager
 {
     QXGuid manager;
     std::unique_ptr<QXChunk> chunk;
+};
+
+/// The numbers at the head of a scene file, in the order in which they stand there. Sizes are in bytes.
+struct QXSceneFileHeader
+{
+    static constexpr int Size = 64;
+    static constexpr std::uint32_t FormatConstant = 0x07032008;
+    static constexpr std::uint32_t FileVersion = 8;
+
+    std::uint32_t checksum = 0; ///< of the data buffer as stored
+    std::uint32_t writeMode = 0;
+    std::uint32_t headerStoredSize = 0;
+    std::uint32_t dataStoredSize = 0;
+    std::uint32_t dataSize = 0;
+    std::uint32_t managerCount = 0;
+    std::uint32_t objectCount = 0;
+    std::uint32_t highestId = 0;
+    std::uint32_t productVersion = 0;
+    std::uint32_t productBuild = 0;
+    std::uint32_t headerSize = 0;
+
+    void Write(std::uint8_t (&bytes)[Size]) const;
+    /// Up to the included files.
+    std::uint32_t GetFileSize() const { return Size + headerStoredSize + dataStoredSize; }
 };
 
 /// Writes one scene file: gathers objects with all that they depend on, asks each for its state and writes
@@ -60,6 +83,8 @@ public:
     /// Writes the file.
     QXResult CompleteSave();
     void Reset();
+    /// What the file written last says of itself.
+    const QXSceneFileHeader& GetLastHeader() const { return lastHeader; }
 
     QXEngineContext* GetContext() const { return context; }
     std::uint32_t GetSaveFlags() const { return saveFlags; }
@@ -107,6 +132,7 @@ private:
     JxArray<QXPluginDependency> pluginDependencies;
     JxArray<JxArray<int>> indicesByClass;
     JxArray<JxString> includedFiles;
+    QXSceneFileHeader lastHeader;
     std::uint32_t saveFlags = 0;
     std::uint32_t productBuild = 0x04001000;
     JxString fileName;

@@ -153,8 +153,7 @@ bool QXWriteIncludedFile(QXStreamWriter& stream, const JxString& fileName)
 {
     constexpr int PieceSize = 1 << 20;
 
-    JxString name = fileName;
-    QXStripPath(name);
+    const JxStringRef name = QXFileNameIn(fileName.CStr());
     JxFile file;
     std::int64_t left = file.Open(fileName.CStr(), JxFileMode::Read) ? file.Size() : 0;
     if (left > std::numeric_limits<std::int32_t>::max())

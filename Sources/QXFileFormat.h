@@ -7,28 +7,6 @@
 class QXMemoryBufferParser;
 class QXStreamWriter;
 
-/// The fixed head of a scene file. All numbers are little-endian.
-struct QXSceneFileHeader
-{
-    static constexpr int Size = 64;
-    static constexpr std::uint32_t FormatConstant = 0x07032008;
-    static constexpr std::uint32_t FileVersion = 8;
-
-    std::uint32_t checksum = 0; ///< of the data buffer as stored
-    std::uint32_t writeMode = 0;
-    std::uint32_t headerStoredSize = 0;
-    std::uint32_t dataStoredSize = 0;
-    std::uint32_t dataSize = 0;
-    std::uint32_t managerCount = 0;
-    std::uint32_t objectCount = 0;
-    std::uint32_t highestId = 0;
-    std::uint32_t productVersion = 0;
-    std::uint32_t productBuild = 0;
-    std::uint32_t headerSize = 0;
-
-    void Write(std::uint8_t (&bytes)[Size]) const;
-};
-
 /// Sizes in bytes of what a scene file holds, unpacked.
 struct QXSceneFileSizes
 {

@@ -2,9 +2,9 @@
 
 #include "mathlib/JxMemoryPools.h"
 #include "mathlib/JxString.h"
-#include "mathlib/QXPathSplitter.h"
 
 #include <cstring>
+#include <string_view>
 
 char* QXDuplicateString(const char* text)
 {
@@ -28,13 +28,17 @@ void QXFreeString(const char* text)
     JxMemoryPools::Free(const_cast<char*>(text));
 }
 
+const char* QXFileNameIn(const char* path)
+{
+    const std::string_view text = path;
+    // Without a separator its position comes out as 0.
+    const std::size_t start = text.find_last_of("/\\") + 1;
+    const bool hasDrive = start == 0 && text.size() >= 2 && text[1] == ':';
+    return path + (hasDrive ? 2 : start);
+}
+
 const char* QXStripPath(JxString& path)
 {
-    if (!path.IsEmpty()) {
-        const QXPathSplitter parts(path.CStr());
-        JxString file = parts.NamePart();
-        file.AppendText(parts.ExtensionPart());
-        path = file;
-    }
+    path = JxString(QXFileNameIn(path.CStr()));
     return path.CStr();
 }

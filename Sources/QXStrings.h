@@ -11,5 +11,8 @@ char* QXDuplicateStringN(const char* text, int length);
 /// Gives back a text of the two operations above; null is ignored.
 void QXFreeString(const char* text);
 
+/// The path from its file name on.
+const char* QXFileNameIn(const char* path);
+
 /// Cuts a path down to its file name and extension, and answers it.
 const char* QXStripPath(JxString& path);

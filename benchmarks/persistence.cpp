@@ -1,9 +1,18 @@
 #include "benchmarks/Ratio.h"
 
 #include "Sources/QXChunk.h"
+#include "Sources/QXClassDefinition.h"
+#include "Sources/QXEngine.h"
+#include "Sources/QXFile.h"
 
 #include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <string>
 #include <vector>
+#include <zlib.h>
 
 namespace {
 
@@ -74,5 +83,108 @@ void ReadWords(benchmark::State& state)
     MeasureAgainst(state, copyWords, readWords);
 }
 BENCHMARK(ReadWords)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+/// The positions of a bent sheet's points.
+std::vector<float> MakeSheet(int pointCount)
+{
+    std::vector<float> values;
+    for (int i = 0; i < pointCount; ++i) {
+        const auto x = static_cast<float>(i % 100);
+        const auto y = static_cast<float>(i / 100);
+        values.insert(values.end(), {x, y, std::floor(100.0f * std::sin(0.1f * (x + y)))});
+    }
+    return values;
+}
+
+/// Saves its share of a sheet.
+class Patch : public QXObject
+{
+public:
+    using QXObject::QXObject;
+
+    std::unique_ptr<QXChunk> SaveState(QXSceneFile* file, std::uint32_t flags) override
+    {
+        std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Object, file);
+        chunk->BeginWriting();
+        chunk->AbsorbChunk(QXObject::SaveState(file, flags));
+        chunk->BeginSection(1);
+        const std::size_t first = (GetId() - 1) * valueCount;
+        for (std::size_t i = first; i < first + valueCount; ++i)
+            chunk->PutFloat(sheet[i]);
+        return chunk;
+    }
+
+    static inline std::vector<float> sheet;
+    static inline std::size_t valueCount = 0;
+};
+
+/// Kilobytes that the system reports for this process.
+double ReadStatus(const std::string& name)
+{
+    std::ifstream status("/proc/self/status");
+    for (std::string line; std::getline(status, line);)
+        if (line.starts_with(name))
+            return std::atof(line.c_str() + name.size());
+    return 0.0;
+}
+
+/// How far the process grows meanwhile, in megabytes.
+template <class Piece>
+double PeakGrowth(const Piece& piece)
+{
+    malloc_trim(0);
+    std::ofstream("/proc/self/clear_refs") << 5; // the peak starts anew
+    const double before = ReadStatus("VmRSS:");
+    piece();
+    return (ReadStatus("VmHWM:") - before) / 1000;
+}
+
+/// Saves so many objects, five million points in all, into a packed file; against zlib alone on the same data
+/// at the same level.
+void SaveFile(benchmark::State& state)
+{
+    const int objectCount = static_cast<int>(state.range(0));
+    QXStartEngine(nullptr);
+    QXClassCallbacks& callbacks = QXGetClassRecord(QXClassIds::Object).callbacks;
+    callbacks.create = &QXCreateObjectOf<Patch>;
+    callbacks.release = &QXReleaseObjectOf<Patch>;
+    QXEngineContext* context = nullptr;
+    QXNewContext(context, nullptr, nullptr);
+    Patch::sheet = MakeSheet(5000000);
+    Patch::valueCount = Patch::sheet.size() / objectCount;
+    for (int i = 0; i < objectCount; ++i)
+        context->CreateObject(QXClassIds::Object);
+
+    const std::string name = std::filesystem::temp_directory_path() / "bench_persistence.zko";
+    QXSceneFileHeader header;
+    const auto save = [&](int writeMode) {
+        context->SetFileWriteMode(writeMode);
+        const std::unique_ptr<QXSceneFile> file = context->CreateSceneFile();
+        file->BeginSave(name.c_str(), ~0u);
+        file->AddObjectArray(context->GetObjectIdsOfClass(QXClassIds::Object), objectCount, ~0u);
+        if (file->CompleteSave() != 0)
+            state.SkipWithError("the file can't be saved");
+        header = file->GetLastHeader();
+    };
+    save(0);
+    std::vector<Bytef> data(header.dataSize);
+    std::ifstream plain(name, std::ios::binary);
+    plain.seekg(QXSceneFileHeader::Size + header.headerSize);
+    plain.read(reinterpret_cast<char*>(data.data()), header.dataSize);
+
+    std::vector<Bytef> packed(compressBound(header.dataSize));
+    const auto pack = [&] {
+        uLongf size = packed.size();
+        compress2(packed.data(), &size, data.data(), data.size(), context->GetCompressionLevel());
+    };
+    const auto savePacked = [&] { save(8); };
+    state.counters["dataMB"] = header.dataSize / 1e6;
+    state.counters["peakMB"] = PeakGrowth(savePacked);
+    MeasureAgainst(state, pack, savePacked);
+    std::filesystem::remove(name);
+    QXDeleteContext(context);
+    QXStopEngine();
+}
+BENCHMARK(SaveFile)->Arg(10)->Arg(50000)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 } // namespace

@@ -1,6 +1,7 @@
 #include "Sources/QXFile.h"
 
 #include "Sources/QXBeObject.h"
+#include "Sources/QXClassDefinition.h"
 #include "Sources/QXObjectIdList.h"
 #include "Sources/QXStreamWriter.h"
 #include "Sources/QXVariableManager.h"
@@ -13,9 +14,32 @@
 
 #include <cstring>
 #include <fstream>
+#include <stdexcept>
 
 namespace {
 constexpr std::uint32_t Everything = ~0u;
+
+/// Can't do without another object, or can't be saved.
+class TroublesomeObject : public QXBeObject
+{
+public:
+    using QXBeObject::QXBeObject;
+
+    void PrepareSave(QXSceneFile* file, std::uint32_t flags) override
+    {
+        QXBeObject::PrepareSave(file, flags);
+        file->AddObject(needed, flags);
+    }
+    std::unique_ptr<QXChunk> SaveState(QXSceneFile* file, std::uint32_t flags) override
+    {
+        if (fails)
+            throw std::runtime_error("no state");
+        return QXBeObject::SaveState(file, flags);
+    }
+
+    QXObject* needed = nullptr;
+    bool fails = false;
+};
 
 class QXSceneFileTest : public EngineTest
 {
@@ -34,6 +58,14 @@ protected:
         return file->CompleteSave();
     }
 
+    TroublesomeObject* CreateTroublesome(const char* name)
+    {
+        QXClassCallbacks& callbacks = QXGetClassRecord(QXClassIds::BeObject).callbacks;
+        callbacks.create = &QXCreateObjectOf<TroublesomeObject>;
+        callbacks.release = &QXReleaseObjectOf<TroublesomeObject>;
+        return Create<TroublesomeObject>(QXClassIds::BeObject, name);
+    }
+
     static std::string Content(const std::string& path) { return TempFolder::Read(path); }
 
     TempFolder folder;
@@ -43,69 +75,45 @@ TEST_F(QXSceneFileTest, WritesEachByteAsLaidDown)
 {
     QXObject* cube = Create(QXClassIds::Object, "Cube1");
     cube->SetVisibility(0);
-    const std::string path = PathOf("one.zko");
-    ASSERT_EQ(Save(path, {cube}), 0);
+    JxString included = folder.Write("a.txt", "abc").c_str();
+    context->SetFileWriteMode(0);
+    const auto file = context->CreateSceneFile();
+    ASSERT_EQ(file->BeginSave(PathOf("small.zko").c_str(), Everything), 0);
+    file->AddObject(cube, Everything);
+    file->AddObjectReference(Create(QXClassIds::Object, "Ab"), Everything);
+    EXPECT_TRUE(file->AddIncludedFile(included, -1));
+    ASSERT_EQ(file->CompleteSave(), 0);
 
-    const std::uint32_t words[] = {
-        0x6B6C655A,
-        0x00694620, // "Zelk Fi"
-        0xE587079F, // checksum of the data
-        0x07032008,
-        8,
-        0,
-        0,  // written without packing
-        36, // bytes of the list as stored
-        // second part: data stored and whole, two managers, one object, highest id, product, list
-        76,
-        76,
-        2,
-        1,
-        1,
-        0,
-        0x04001000,
-        36,
-        // the object: id, class, offset of its chunk, name filled up with zeros
-        1,
-        1,
-        64 + 36 + 56,
-        8,
-        0x65627543,
-        0x00000031,
-        0, // no plug-in categories
-        4,
-        0, // no included files
-        // content-password manager: an empty chunk of class 1001
-        0xD6B354D7,
-        0x9B751CA5,
-        8,
-        0x1807E900,
-        0,
-        // attribute manager: no categories, no types
-        0x3D242466,
-        0,
-        24,
-        0x18075200,
-        4,
-        82,
-        0,
-        0,
-        0,
-        // the object: hidden
-        16,
-        0x1807010A,
-        2,
-        4,
-        0,
+    std::string expected;
+    const auto add = [&](std::initializer_list<std::uint32_t> words, const std::string& text = "") {
+        for (const std::uint32_t word : words)
+            expected.append(reinterpret_cast<const char*>(&word), sizeof(word));
+        expected += text;
     };
-    std::string expected(sizeof(words), 0);
-    std::memcpy(expected.data(), words, sizeof(words));
-    const std::string content = Content(path);
+    constexpr std::uint32_t ListSize = 52;
+    constexpr std::uint32_t DataSize = 88;
+    expected = std::string("Zelk Fi\0", 8);
+    add({0x426307D1, 0x07032008, 8, 0, 0, ListSize}); // checksum of the data, not packed
+    // Data as stored and whole, two managers, two objects, highest id, product, list
+    add({DataSize, DataSize, 2, 2, 2, 0, 0x04001000, ListSize});
+    // Id, class, place of the chunk, name; the last name is filled up
+    add({1, 1, 64 + ListSize + 56, 5}, "Cube1");
+    add({0x80000002, 1, 64 + ListSize + 56 + 20, 3}, std::string("Ab\0", 3));
+    add({0, 4, 1}); // no plug-ins, one included file
+    // Content-password manager: an empty chunk
+    add({0xD6B354D7, 0x9B751CA5, 8, 0x1807E900, 0});
+    // Attribute manager: no categories, no types
+    add({0x3D242466, 0, 24, 0x18075200, 4, 82, 0, 0, 0});
+    // The hidden object, the other one
+    add({16, 0x1807010A, 2, 4, 0});
+    add({8, 0x1807010A, 0});
+    add({5}, "a.txt");
+    add({3}, "abc");
+
+    const std::string content = Content(PathOf("small.zko"));
     ASSERT_EQ(content.size(), expected.size());
-    for (std::size_t i = 0; i < std::size(words); ++i) {
-        std::uint32_t word = 0;
-        std::memcpy(&word, content.data() + 4 * i, 4);
-        EXPECT_EQ(word, words[i]) << "word " << i;
-    }
+    for (std::size_t i = 0; i < content.size(); ++i)
+        EXPECT_EQ(content[i], expected[i]) << "byte " << i;
 }
 
 TEST_F(QXSceneFileTest, SavesALevelTheSameWayEveryTime)
@@ -164,6 +172,36 @@ TEST_F(QXSceneFileTest, AReferenceBecomesAnObjectAndLeavesNoMark)
     EXPECT_FALSE(read.objects[0].isReference);
     EXPECT_TRUE(read.objects[1].isReference);
     EXPECT_FALSE(second->HasObjectFlags(QXObjectFlags::SavedAsReference));
+}
+
+TEST_F(QXSceneFileTest, ObjectsThatNeedEachOtherAreSavedOnce)
+{
+    TroublesomeObject* first = CreateTroublesome("First");
+    TroublesomeObject* second = CreateTroublesome("Second");
+    first->needed = second;
+    second->needed = first;
+    const auto file = context->CreateSceneFile();
+    ASSERT_EQ(file->BeginSave(PathOf("circle.zko").c_str(), Everything), 0);
+    file->AddObjectReference(first, Everything);
+    ASSERT_EQ(file->CompleteSave(), 0);
+
+    const SceneFileReader read(PathOf("circle.zko"));
+    ASSERT_EQ(read.objects.size(), 2u);
+    EXPECT_FALSE(read.objects[0].isReference || read.objects[1].isReference);
+    EXPECT_EQ(file->GetLastHeader().GetFileSize(), Content(PathOf("circle.zko")).size());
+}
+
+TEST_F(QXSceneFileTest, AnObjectThatFailsIsReportedAndTheOthersAreSaved)
+{
+    TroublesomeObject* broken = CreateTroublesome("Broken");
+    broken->fails = true;
+    ASSERT_EQ(Save(PathOf("broken.zko"), {broken, CreateTroublesome("Sound")}), 0);
+    EXPECT_EQ(console, "Save Error:Broken\n");
+
+    const SceneFileReader read(PathOf("broken.zko"));
+    ASSERT_EQ(read.objects.size(), 2u);
+    EXPECT_TRUE(read.objects[0].state.empty());
+    EXPECT_FALSE(read.objects[1].state.empty());
 }
 
 TEST_F(QXSceneFileTest, SaysWhatWentWrongAndSavesAgain)
