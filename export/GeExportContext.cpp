@@ -217,6 +217,11 @@ QXTexture* GeExportContext::GetOrCreateTexture(const char* filePath, const char*
     return List(textures, key, texture);
 }
 
+QXTexture* GeExportContext::CopyTexture(QXTexture& texture)
+{
+    return List(textures, 0, static_cast<QXTexture*>(engineContext->CopyObject(&texture)));
+}
+
 QXTexture* GeExportContext::FindTextureByName(JxStringRef name) const
 {
     for (const auto& entry : texturesByPath) {

@@ -112,6 +112,8 @@ public:
     /// One texture for each image file, named after it unless a name is given. Without a path it is the first
     /// texture of that name, null when there is none.
     QXTexture* GetOrCreateTexture(const char* filePath, const char* name, GeSourceKey key);
+    /// A texture of its own with the same pictures.
+    QXTexture* CopyTexture(QXTexture& texture);
     /// Keeps a copy.
     GeTextureLayers* AddTextureLayers(const GeTextureLayers& layers);
 

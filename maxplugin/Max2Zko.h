@@ -18,9 +18,12 @@
 #include <string>
 #include <utility>
 
+class BitmapTexture;
 class Dialog;
 class GeFileLog;
 class QXMorphController;
+class StandardMaterial;
+struct LightmapShader;
 
 /// How much detail a message of the report brings. The option reportLevel tells how much is kept.
 struct ReportLevel
@@ -44,6 +47,9 @@ struct ResolvedMaterial
 
 /// The part of a shell material that the viewports show; null when there is none.
 Material* ShownByShell(const Material& shell);
+
+/// The image in one of the material's slots; null when the slot holds none.
+const BitmapTexture* ImageMap(const Material& material, int index);
 
 /// The exporter: turns the host's open scene into a scene file. ExportScene drives; everything else works
 /// for it, on the state of the running export that stands at the end. The bodies stand by subject:
@@ -215,6 +221,8 @@ public:
     /// Meshes made so far, by evaluated object and node material, so that instances share theirs.
     std::map<std::pair<const HostObject*, const Material*>, QXMesh*> instances;
     JxHashMap<JxString, Material*> textureNameMap; ///< image file to the first material that shows it
+    /// Textures that opacity maps were applied to, and the copies that got the alpha.
+    JxHashMap<QXTexture*, JxArray<QXTexture*>> maskedTextures;
 
 private:
     // The steps of an export, in their order.
@@ -233,6 +241,22 @@ private:
 
     class MeshDescriber;
     ResolvedMaterial ResolveStandardMaterial(StandardMaterial& material, int channel) const;
+
+    // Parts of ConvertMaterial.
+    GeTextureLayers ConvertSubMaterials(const Material& material);
+    /// Answers whether the alpha comes from an opacity map.
+    bool DescribeMaps(StandardMaterial& material, GeMaterialDesc& description);
+    void DescribeLightmapShader(StandardMaterial& material, const LightmapShader& shader,
+                                GeMaterialDesc& description);
+    /// Makes the material that lays light over the given one.
+    QXMaterial* AddLightmapMaterial(const StandardMaterial& material, const GeMaterialDesc& description,
+                                    const char* name);
+    /// Looks for the file in the host's map folders.
+    QXTexture* FileTexture(const std::string& file, GeSourceKey key);
+    /// The texture with alpha from the material's opacity map; itself when there is nothing to change.
+    QXTexture* MaskTexture(const StandardMaterial& material, QXTexture& texture);
+    /// Deletes textures that no material shows without opacity map.
+    void DropUnmaskedTextures();
 
     std::string reportBuffer; ///< of all exports made with this object
 };

@@ -27,12 +27,6 @@ void Max2Zko::ConvertBlendShapes(Node& node, Mesh&, GeMeshDesc&)
         ReportPartNotConverted("blend shapes of", node.name);
 }
 
-void Max2Zko::ConvertSceneMaterials()
-{
-    for (const Material* material : sceneMaterials)
-        ReportNotConverted("material", material->name);
-}
-
 void Max2Zko::ConvertDeformation(Node& node)
 {
     const Interval range = hostInterface->AnimationRange();

@@ -34,7 +34,7 @@ HOST_API TransformController* Place(Scene& scene, Node* node, const Point3& posi
 HOST_API void LookAtTarget(Scene& scene, Node* node, const Point3& position);
 
 /// Writes images for a scene's materials.
-class SampleImages
+class HOST_API SampleImages
 {
 public:
     using Painter = std::function<Color(float u, float v)>;
