@@ -7,6 +7,7 @@
 #include "geometry/kernels/GeometryKernels.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/RQXMesh.h"
+#include "geometry/optimize/TriangleStripBuilder.h"
 #include "geometry/optimize/VertexCacheOptimizer.h"
 #include "mathlib/JxIntersect.h"
 
@@ -286,9 +287,8 @@ double MissesPerTriangle(const JxArray<std::uint16_t>& indices)
     return 3.0 * misses / indices.Count();
 }
 
-/// About as many triangles as are put in order at all, in the order of a grid or in none. The baseline sorts
-/// them by their vertices.
-void OrderForVertexCache(benchmark::State& state)
+/// About as many triangles as are put in order at all, in the order of a grid or in none.
+std::vector<std::array<std::uint16_t, 3>> MakeTriangles(bool shuffled)
 {
     constexpr int width = 87;
     std::vector<std::array<std::uint16_t, 3>> triangles;
@@ -298,13 +298,25 @@ void OrderForVertexCache(benchmark::State& state)
         triangles.push_back({at(0), at(1), at(width)});
         triangles.push_back({at(1), at(width + 1), at(width)});
     }
-    if (state.range(0) != 0)
+    if (shuffled)
         std::shuffle(triangles.begin(), triangles.end(), std::mt19937(1));
-    JxArray<std::uint16_t> source;
+    return triangles;
+}
+
+JxArray<std::uint16_t> IndicesOf(const std::vector<std::array<std::uint16_t, 3>>& triangles)
+{
+    JxArray<std::uint16_t> indices;
     for (const auto& triangle : triangles)
         for (std::uint16_t vertex : triangle)
-            source.PushBack(vertex);
+            indices.PushBack(vertex);
+    return indices;
+}
 
+/// The baseline sorts the triangles by their vertices.
+void OrderForVertexCache(benchmark::State& state)
+{
+    const auto triangles = MakeTriangles(state.range(0) != 0);
+    const JxArray<std::uint16_t> source = IndicesOf(triangles);
     VertexCacheOptimizer optimizer;
     JxArray<std::uint16_t> ordered;
     MeasureAgainst(
@@ -327,5 +339,25 @@ BENCHMARK(OrderForVertexCache)
     ->Arg(1)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
+
+/// The same baseline.
+void MakeStrips(benchmark::State& state)
+{
+    const auto triangles = MakeTriangles(state.range(0) != 0);
+    const JxArray<std::uint16_t> source = IndicesOf(triangles);
+    TriangleStripBuilder builder;
+    JxArray<std::uint16_t> strip;
+    MeasureAgainst(
+        state,
+        [&] {
+            auto sorted = triangles;
+            std::sort(sorted.begin(), sorted.end());
+            benchmark::DoNotOptimize(sorted.data());
+        },
+        [&] { strip = builder.Build(source); });
+    state.counters["indices per triangle"] =
+        static_cast<double>(strip.Count()) / static_cast<double>(triangles.size());
+}
+BENCHMARK(MakeStrips)->ArgName("shuffled")->Arg(0)->Arg(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 } // namespace
