@@ -9,7 +9,7 @@
 #include "entities/sprites/Entity2d.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/material/RQXTexture.h"
-#include "geometry/mesh/QXMesh.h"
+#include "geometry/mesh/RQXMesh.h"
 #include "mathlib/JxWindow.h"
 #include "render/rasterizer/QXRenderStates.h"
 
@@ -345,6 +345,8 @@ void RQXRenderManager::DetachRasterizerContext(const QXRasterizerContext* raster
 {
     for (QXObject* object : ListObjects(*GetContext(), QXClassIds::Texture))
         static_cast<RQXTexture*>(object)->ForgetRasterizerContext(rasterizerContext);
+    for (QXObject* object : ListObjects(*GetContext(), QXClassIds::Mesh))
+        static_cast<RQXMesh*>(object)->ForgetRasterizerContext(rasterizerContext);
 }
 
 void RQXRenderManager::DetachCompanionTexture(QXTexture* texture)

@@ -13,6 +13,7 @@
 #include "render/rasterizer/QXRasterizerDriver.h"
 
 #include <algorithm>
+#include <optional>
 
 using Flags = QXMeshFlags;
 using State = QXRenderStateId;
@@ -144,12 +145,12 @@ void RQXMesh::DrawMaterialGroup(QXRasterizerContext& target, QXMaterialGroup& gr
         group.ForEachPrimitive([&](const QX65KPrimitive& primitive) { primitive.Draw(target); });
     };
     const std::uint32_t flags = entity != nullptr ? entity->GetRenderFlags() : 0;
-    ScopedState depthFunction(target, State::DepthFunction);
-    ScopedState depthWrite(target, State::DepthWrite);
+    std::optional<ScopedState> depthFunction;
+    std::optional<ScopedState> depthWrite;
     if ((flags & RenderFlags::DepthTestAlways) != 0)
-        depthFunction.Set(QXCompareFunction::Always);
+        depthFunction.emplace(target, State::DepthFunction).Set(QXCompareFunction::Always);
     if ((flags & RenderFlags::DepthWriteOff) != 0)
-        depthWrite.Set(0);
+        depthWrite.emplace(target, State::DepthWrite).Set(0);
     if ((group.flags & QXMaterialGroup::Flags::TwoSidedTransparent) != 0) {
         target.WriteRenderState(State::CullMode, QXCullMode::Clockwise);
         draw();

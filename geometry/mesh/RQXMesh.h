@@ -229,6 +229,12 @@ public:
     {
         return (callbacks == nullptr || callbacks->CountEntries() == 0) && AreLinesShort();
     }
+    /// To be called before the rasterizer context ends.
+    void ForgetRasterizerContext(const QXRasterizerContext* target)
+    {
+        if (lastTarget == target)
+            lastTarget = nullptr;
+    }
     /// Makes the faces anew from patches that have changed.
     virtual void TessellatePatches() {}
 
