@@ -124,6 +124,8 @@ public:
     /// Milliseconds that belong to 2D entities, for the frame statistics; the same for 3D entities.
     virtual void Add2dTime(float milliseconds) = 0;
     virtual void Add3dTime(float milliseconds) = 0;
+    /// What skins took, which is part of none of the two.
+    virtual void AddSkinTime(float milliseconds) = 0;
     virtual void CountDrawnMesh() = 0;
 
     /// Whether a developer wants to see what is drawn, line by line.

@@ -64,6 +64,7 @@ public:
     void DetachCompanionTexture(QXTexture*) override {}
     void Add2dTime(float) override {}
     void Add3dTime(float) override {}
+    void AddSkinTime(float) override {}
     void CountDrawnMesh() override { ++drawnMeshes; }
 
     QXMaterialOverrideMode GetMaterialOverrideMode() const override { return overrideMode; }

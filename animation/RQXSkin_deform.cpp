@@ -1,0 +1,388 @@
+#include "Sources/QXEngineContext.h"
+#include "Sources/QXRenderContext.h"
+#include "animation/RQXSkin.h"
+#include "entities/Entity3d.h"
+#include "geometry/mesh/RQXMesh.h"
+#include "mathlib/JxProcessor.h"
+#include "mathlib/JxTimer.h"
+#include "mathlib/JxTransform.h"
+#include "render/QXShaderManager.h"
+#include "render/rasterizer/QXRasterizerContext.h"
+#include "render/rasterizer/QXRasterizerDriver.h"
+
+#include <algorithm>
+#include <bit>
+#include <xmmintrin.h>
+
+namespace {
+
+/// Matrices that rasterizers take at once.
+constexpr int MostHardwareMatrices = 84;
+
+bool IsPatchMesh(const QXMesh& mesh)
+{
+    return QXObjectDerivesFrom(&mesh, QXClassIds::PatchMesh);
+}
+
+/// How many points skins may write.
+int CountPoints(const QXMesh& mesh)
+{
+    return IsPatchMesh(mesh) ? mesh.GetDeformVertexCount() : mesh.GetVertexCount();
+}
+
+/// A point goes through the first matrix, then through the second.
+JxMat4 Chain(const JxMat4& first, const JxMat4& second)
+{
+    JxMat4 product;
+    return JxMultiplyAffineMatrices(product, second, first);
+}
+
+const JxMat4& WorldToView(const QXRenderContext& renderContext)
+{
+    const RQX3dEntity* const viewpoint = renderContext.GetViewpoint();
+    return viewpoint != nullptr ? viewpoint->GetWorldToLocal() : JxIdentityMatrix;
+}
+
+const QXRenderContext* MainRenderContext(const QXEngineContext* context)
+{
+    return context != nullptr ? context->GetMainRenderContext() : nullptr;
+}
+
+} // namespace
+
+// Bone matrices
+
+bool RQXSkin::BuildBoneMatrices(QXEngineContext* context)
+{
+    if (MainRenderContext(context) == nullptr)
+        return false;
+    for (int i = 0; i < bones.Count(); ++i) {
+        const RQX3dEntity* const entity = bones[i].FetchBoneEntity();
+        boneMatrices[i] = JxIdentityMatrix;
+        if (entity != nullptr)
+            boneMatrices[i] = Chain(Chain(objectBindMatrix, *bones[i].FetchBindMatrix()),
+                                    Chain(entity->GetWorldTransform(), objectToLocal));
+    }
+    boneMatrices[bones.Count()] = JxIdentityMatrix;
+    return true;
+}
+
+void RQXSkin::BuildHardwareBoneMatrices(QXEngineContext* context)
+{
+    const QXRenderContext* const view = MainRenderContext(context);
+    if (view == nullptr)
+        return;
+    JxMat4 fromWorld; // to where the matrices lead
+    if (matrixMode == QXSkinMatrixMode::Object)
+        fromWorld = objectToLocal;
+    else if (matrixMode == QXSkinMatrixMode::View)
+        fromWorld = WorldToView(*view);
+    JxMat4 still; // for what no bone moves
+    if (matrixMode != QXSkinMatrixMode::Object) {
+        JxInvertAffineMatrix(still, objectToLocal);
+        still = Chain(still, fromWorld);
+    }
+    std::fill(boneMatrices.begin(), boneMatrices.end(), still);
+    for (int i = 0; i < bones.Count(); ++i) {
+        if (const RQX3dEntity* const entity = bones[i].FetchBoneEntity())
+            boneMatrices[i] = Chain(Chain(objectBindMatrix, *bones[i].FetchBindMatrix()),
+                                    Chain(entity->GetWorldTransform(), fromWorld));
+    }
+}
+
+// Loops
+
+bool RQXSkin::DeformPoints(int count, void* points, int pointStride)
+{
+    return DeformPointsAndNormals(count, points, pointStride, nullptr, 0);
+}
+
+bool RQXSkin::DeformPointsAndNormals(int count, void* points, int pointStride, void* normalOutput,
+                                     int normalStride)
+{
+    count = std::min(count, vertices.Count());
+    if (points == nullptr || count <= 0)
+        return false;
+    const bool withNormals = normalOutput != nullptr && HasNormals();
+    const QXVertexArray<JxVec3> positionsOut(static_cast<JxVec3*>(points),
+                                             static_cast<std::uint32_t>(pointStride));
+    const QXVertexArray<JxVec3> normalsOut(static_cast<JxVec3*>(normalOutput),
+                                           static_cast<std::uint32_t>(normalStride));
+    for (int i = 0; i < count; ++i) {
+        const RQXSkinVertexData& vertex = vertices[i];
+        const JxVec3 restNormal = withNormals ? JxVec3{normals[i].x, normals[i].y, normals[i].z} : JxZeroVec3;
+        JxVec3 position;
+        JxVec3 normal;
+        const QXSkinInfluence* influence = vertex.begin();
+        for (; influence != vertex.end() && influence->weight != 0.0f; ++influence) {
+            const JxMat4& matrix = MatrixOf(influence->bone);
+            JxVec3 moved;
+            position += influence->weight * JxTransformPoint(moved, matrix, vertex.Position());
+            if (withNormals)
+                normal += influence->weight * JxRotateVector(moved, matrix, restNormal);
+        }
+        const bool isMoved = influence != vertex.begin();
+        positionsOut[i] = isMoved ? position : vertex.Position();
+        if (withNormals)
+            normalsOut[i] = isMoved ? normal : restNormal;
+    }
+    return true;
+}
+
+namespace {
+
+struct MatrixRows
+{
+    explicit MatrixRows(const JxMat4& matrix)
+        : x(_mm_loadu_ps(matrix[0])), y(_mm_loadu_ps(matrix[1])), z(_mm_loadu_ps(matrix[2])),
+          position(_mm_loadu_ps(matrix[3]))
+    {}
+
+    /// The fourth component of the vector doesn't count.
+    __m128 Rotate(__m128 vector) const
+    {
+        return _mm_add_ps(_mm_add_ps(_mm_mul_ps(_mm_shuffle_ps(vector, vector, 0x00), x),
+                                     _mm_mul_ps(_mm_shuffle_ps(vector, vector, 0x55), y)),
+                          _mm_mul_ps(_mm_shuffle_ps(vector, vector, 0xAA), z));
+    }
+    __m128 Transform(__m128 point) const { return _mm_add_ps(Rotate(point), position); }
+
+    __m128 x, y, z, position;
+};
+
+/// Reads 16 bytes, of which the last four don't count.
+__m128 Load(const JxVec3& vector)
+{
+    return _mm_loadu_ps(&vector.x);
+}
+
+/// Writes 12 bytes, since something else follows.
+void Store(JxVec3& out, __m128 vector)
+{
+    _mm_storel_pi(reinterpret_cast<__m64*>(&out.x), vector);
+    _mm_store_ss(&out.z, _mm_movehl_ps(vector, vector));
+}
+
+template <bool WithNormals>
+void AddMoved(const JxArray<QXBoneVertex>& list, const JxMat4& matrix, int count,
+              const JxArray<RQXSkinVertexData>& vertices, const JxArray<JxVec4>& normals, QXMeshVertex* out)
+{
+    const MatrixRows rows(matrix);
+    for (const QXBoneVertex& entry : list) {
+        if (entry.vertex >= count)
+            break;
+        const __m128 weight = _mm_set1_ps(entry.weight);
+        QXMeshVertex& target = out[entry.vertex];
+        const __m128 position = rows.Transform(Load(vertices[entry.vertex].Position()));
+        Store(target.position, _mm_add_ps(Load(target.position), _mm_mul_ps(weight, position)));
+        if constexpr (WithNormals) {
+            const __m128 normal = rows.Rotate(_mm_loadu_ps(&normals[entry.vertex].x));
+            Store(target.normal, _mm_add_ps(Load(target.normal), _mm_mul_ps(weight, normal)));
+        }
+    }
+}
+
+} // namespace
+
+void RQXSkin::DeformSingleInfluenceSSE(int count, QXMeshVertex* out, bool withNormals) const
+{
+    for (int i = 0; i < count; ++i) {
+        const MatrixRows rows(MatrixOf(vertices[i].begin()->bone));
+        Store(out[i].position, rows.Transform(Load(vertices[i].Position())));
+        if (withNormals)
+            Store(out[i].normal, rows.Rotate(_mm_loadu_ps(&normals[i].x)));
+    }
+}
+
+/// Bone by bone, so that each matrix stays in the processor's registers.
+void RQXSkin::DeformBlendedSSE(int count, QXMeshVertex* out, bool withNormals) const
+{
+    for (int i = 0; i < count; ++i) {
+        out[i].position = JxZeroVec3;
+        if (withNormals)
+            out[i].normal = JxZeroVec3;
+    }
+    const auto add = withNormals ? &AddMoved<true> : &AddMoved<false>;
+    for (int i = 0; i < bones.Count(); ++i)
+        add(bones[i].vertices, boneMatrices[i], count, vertices, normals, out);
+    add(bonelessVertices, boneMatrices[bones.Count()], count, vertices, normals, out);
+}
+
+// The mesh of an entity
+
+bool RQXSkin::DeformMesh(RQX3dEntity* entity, QXRenderContext* renderContext)
+{
+    if (entity == nullptr)
+        return false;
+    JxCycleTimer timer;
+    timer.Start();
+    const bool isDeformed = DeformActiveMesh(*entity, renderContext);
+    if (renderContext != nullptr)
+        renderContext->AddSkinTime(timer.ElapsedMilliseconds());
+    return isDeformed;
+}
+
+bool RQXSkin::DeformActiveMesh(RQX3dEntity& entity, const QXRenderContext* renderContext)
+{
+    if ((entity.GetEntityFlags() & QX3dEntityFlags::SkinUsesBindMatrix) != 0)
+        JxInvertAffineMatrix(objectToLocal, objectBindMatrix);
+    else
+        objectToLocal = entity.GetWorldToLocal();
+
+    auto* const mesh = static_cast<RQXMesh*>(entity.GetActiveMesh());
+    if (mesh == nullptr || vertices.Count() < mesh->GetDeformVertexCount())
+        return false;
+    const bool inHardware = CanSkinInHardware(&entity, renderContext);
+    if (influenceLimit == 0 || (inHardware && influenceLimit > MostBlendedBones))
+        LimitInfluences(MostBlendedBones);
+    if (inHardware)
+        ReduceBoneCount(MostHardwareMatrices);
+    if (!HasNormals() && !IsPatchMesh(*mesh))
+        CaptureRestNormals(mesh);
+    if (!inHardware)
+        return DeformInSoftware(entity, *mesh);
+    DeformInHardware(entity, *mesh);
+    return true;
+}
+
+bool RQXSkin::DeformInSoftware(RQX3dEntity& entity, RQXMesh& mesh)
+{
+    if (!mesh.GetBlendRecords().IsEmpty())
+        mesh.SetBlendRecords({}, 0);
+    BuildBoneMatrices(entity.GetContext());
+    mesh.ChangeMeshFlags(QXMeshFlags::DynamicBuffers, 0);
+
+    int count = mesh.GetDeformVertexCount();
+    if (mesh.HasProgressiveMesh() && mesh.IsGeomorphOn()) {
+        // The vertices of two levels are blended, which may reach beyond the present one.
+        count = std::min(vertices.Count(), mesh.GetVertexCount());
+        mesh.RemoveObjectFlags(QXObjectFlags::UpToDate);
+    }
+    if (count <= 0)
+        return false;
+    entity.GetNode().InvalidateBox();
+
+    const bool withNormals = HasNormals() && !IsPatchMesh(mesh);
+    const QXVertexArray<JxVec3> positions = mesh.GetDeformPositions();
+    const bool isPlain = mesh.ClassId() == QXClassIds::Mesh;
+    if (isPlain && (JxProcessorFeatures() & JxProcessorFeature::SSE) != 0) {
+        auto* const out = static_cast<QXMeshVertex*>(positions.data); // begins with its position
+        if (influenceLimit == 1)
+            DeformSingleInfluenceSSE(count, out, withNormals);
+        else
+            DeformBlendedSSE(count, out, withNormals);
+    } else {
+        const QXVertexArray<JxVec3> meshNormals =
+            withNormals ? mesh.GetNormalArray() : QXVertexArray<JxVec3>();
+        DeformPointsAndNormals(count, positions.data, static_cast<int>(positions.stride), meshNormals.data,
+                               static_cast<int>(meshNormals.stride));
+    }
+    mesh.DeformPositionsDone(!withNormals, withNormals);
+    return true;
+}
+
+// The rasterizer's vertex blending
+
+bool RQXSkin::CanSkinInHardware(const RQX3dEntity* entity, const QXRenderContext* renderContext) const
+{
+    if (entity == nullptr || entity->GetActiveMesh() == nullptr || renderContext == nullptr ||
+        IsPatchMesh(*entity->GetActiveMesh()))
+        return false;
+    const QXRasterizerContext* const rasterizer = renderContext->GetRasterizerContext();
+    if (rasterizer != nullptr &&
+        rasterizer->GetDriver()->HasCapability(QXRasterizerCapabilityFlags::VertexBlending))
+        return true;
+    if ((entity->GetEntityFlags() & QX3dEntityFlags::SkinsInHardware) == 0 || entity->GetContext() == nullptr)
+        return false;
+    const QXBaseManager* const manager = entity->GetContext()->GetManagerByGuid(QXShaderManager::Guid);
+    return manager != nullptr && static_cast<const QXShaderManager*>(manager)->SkinsInHardware();
+}
+
+void RQXSkin::DeformInHardware(RQX3dEntity& entity, RQXMesh& mesh)
+{
+    BuildHardwareBoneMatrices(entity.GetContext());
+    if (preparedMesh != &mesh || mesh.GetBlendRecords().Count() != mesh.GetVertexCount()) {
+        WriteRestPositions(mesh);
+        const QXVertexArray<JxVec3> meshNormals = mesh.GetNormalArray();
+        for (int i = 0; i < std::min(CountNormals(), mesh.GetVertexCount()); ++i)
+            meshNormals[i] = {normals[i].x, normals[i].y, normals[i].z};
+        mesh.DeformPositionsDone(!HasNormals(), HasNormals());
+        BuildBlendRecords(mesh);
+        preparedMesh = &mesh;
+    }
+    mesh.ChangeMeshFlags(QXMeshFlags::BlendRecordsUsed, QXMeshFlags::DynamicBuffers);
+}
+
+void RQXSkin::BuildBlendRecords(RQXMesh& mesh) const
+{
+    JxArray<QXVertexBlendRecord> records(mesh.GetVertexCount());
+    records.Resize(mesh.GetVertexCount());
+    for (int i = 0; i < std::min(records.Count(), vertices.Count()); ++i) {
+        const RQXSkinVertexData& vertex = vertices[i]; // the strongest influence first
+        float sum = 0.0f;
+        for (const QXSkinInfluence& influence : vertex)
+            sum += influence.weight;
+        const float factor = sum > 0.0f ? 1.0f / sum : 0.0f;
+        std::uint32_t boneIndexes = 0;
+        for (int k = 0; k < influenceLimit; ++k) {
+            // The last weight is what the others leave of 1.
+            if (k < influenceLimit - 1)
+                records[i].words[static_cast<std::size_t>(k)] =
+                    std::bit_cast<std::uint32_t>(factor * vertex.FetchWeight(k));
+            boneIndexes |= (static_cast<std::uint32_t>(vertex.FetchBone(k)) & 0xFF) << (8 * k);
+        }
+        records[i].words[static_cast<std::size_t>(influenceLimit - 1)] = boneIndexes;
+    }
+    mesh.SetBlendRecords(std::move(records), influenceLimit);
+}
+
+void RQXSkin::PrepareHardwareSkinning(QXRasterizerContext* rasterizer, RQX3dEntity* entity)
+{
+    constexpr std::uint32_t oneMatrix = 256;
+
+    if (rasterizer == nullptr || entity == nullptr ||
+        !rasterizer->GetDriver()->HasCapability(QXRasterizerCapabilityFlags::VertexBlending) ||
+        entity->GetActiveMesh() == nullptr || IsPatchMesh(*entity->GetActiveMesh()))
+        return;
+    rasterizer->WriteRenderState(QXRenderStateId::VertexBlend,
+                                 influenceLimit < 2 ? oneMatrix
+                                                    : static_cast<std::uint32_t>(influenceLimit - 1));
+    rasterizer->WriteRenderState(QXRenderStateId::IndexedVertexBlend, 1);
+    JxMat4 world = entity->GetWorldTransform();
+    const QXRenderContext* const view = MainRenderContext(entity->GetContext());
+    if (rasterizer->GetDriver()->GetKind() == QXRasterizerDriverKind::SkinInView && view != nullptr)
+        world = Chain(world, WorldToView(*view));
+    std::uint32_t kind = QXTransformKind::Blend;
+    rasterizer->SetTransform(kind, world);
+    for (const JxMat4& matrix : boneMatrices)
+        rasterizer->SetTransform(++kind, matrix);
+}
+
+void RQXSkin::DropMeshWeights(RQX3dEntity* entity)
+{
+    if (entity == nullptr || entity->GetActiveMesh() == nullptr)
+        return;
+    static_cast<RQXMesh*>(entity->GetActiveMesh())->SetBlendRecords({}, 0);
+}
+
+// The pose at rest
+
+void RQXSkin::WriteRestPositions(QXMesh& mesh) const
+{
+    const QXVertexArray<JxVec3> positions = mesh.GetDeformPositions();
+    for (int i = 0; i < std::min(vertices.Count(), CountPoints(mesh)); ++i)
+        positions[i] = vertices[i].Position();
+}
+
+void RQXSkin::CaptureRestNormals(QXMesh* mesh)
+{
+    if (mesh == nullptr || vertices.IsEmpty())
+        return;
+    WriteRestPositions(*mesh);
+    mesh->DeformPositionsDone(false, true);
+    mesh->BuildNormals();
+    ResizeNormals(vertices.Count());
+    const QXVertexArray<JxVec3> built = mesh->GetNormalArray();
+    for (int i = 0; i < std::min(vertices.Count(), mesh->GetVertexCount()); ++i)
+        StoreNormal(i, built[i]);
+}
