@@ -33,7 +33,9 @@ void Max2Zko::ConvertCamera(Node& node)
         if (node.target != nullptr)
             ConvertNodeAnimation(*node.target, *camera.GetAimTarget());
     }
-    if (options.startingCameraName == node.name.c_str())
+    // The first of that name: the fog is fitted once.
+    if (exportContext->GetEnvironment().startingCamera == nullptr &&
+        options.startingCameraName == node.name.c_str())
         ApplyStartingCameraFog(camera, state.nearEnvironmentRange, state.farEnvironmentRange);
     Report(ReportLevel::Steps, "Done\r\n");
 }

@@ -95,10 +95,12 @@ QXResult RQXCurve::RefreshLineMesh()
 /// A longer segment gets more lines, and a straight one needs only one.
 int RQXCurve::LinesOf(const CurveSegment& segment) const
 {
-    if (segment.isLinear || length <= 0.0f)
+    if (segment.isLinear)
         return 1;
-    const float share = (segment.endDistance - segment.startDistance) / length;
-    return std::max(1, static_cast<int>(static_cast<float>(std::clamp(segmentCount, 1, MaxLines)) * share));
+    const auto all = static_cast<float>(std::min(segmentCount, MaxLines));
+    const float lines = all * ((segment.endDistance - segment.startDistance) / length);
+    // Also for lengths that aren't finite
+    return lines > 1.0f ? static_cast<int>(lines) : 1;
 }
 
 void RQXCurve::WriteLineMesh(QXMesh& mesh)
