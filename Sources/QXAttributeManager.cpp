@@ -415,10 +415,8 @@ QXResult QXAttributeManager::LoadSavedData(QXChunk* chunk, QXSceneFile* file)
     if (!chunk->FindSection(DataSection))
         return QXResults::Ok;
 
-    int categoryCount = chunk->FetchInt();
+    const int categoryCount = chunk->FetchCount();
     const int typeCount = chunk->FetchCount();
-    if (categoryCount < 0 || categoryCount > chunk->WordsLeft())
-        categoryCount = 0;
     JxArray<int> newCategories;
     for (int i = 0; i < categoryCount; ++i) {
         newCategories.PushBack(-1);

@@ -53,14 +53,9 @@ QXClassId QXBeObject::ClassId() const
 
 void QXBeObject::BeforeDestroy()
 {
-    if (attributes == nullptr)
-        return;
-    QXAttributeManager* manager = GetContext()->GetAttributeManager();
-    while (GetAttributeCount() > 0) {
-        const int type = GetAttributeType(GetAttributeCount() - 1);
-        manager->RemoveObjectFromAttribute(type, this);
-        attributes->Remove(type);
-    }
+    for (const int type : ListAttributeTypes())
+        GetContext()->GetAttributeManager()->RemoveObjectFromAttribute(type, this);
+    ForgetAttributes();
 }
 
 int QXBeObject::MemorySize() const
@@ -365,8 +360,17 @@ int QXBeObject::RemoveAttribute(int type)
 
 void QXBeObject::RemoveAllAttributes()
 {
-    while (GetAttributeCount() > 0)
-        RemoveAttribute(GetAttributeType(GetAttributeCount() - 1));
+    for (const int type : ListAttributeTypes())
+        RemoveAttribute(type);
+}
+
+// For loops whose callbacks may change the table.
+JxArray<int> QXBeObject::ListAttributeTypes() const
+{
+    JxArray<int> types;
+    for (int i = 0; i < GetAttributeCount(); ++i)
+        types.PushBack(GetAttributeType(i));
+    return types;
 }
 
 void QXBeObject::ForgetAttributes()
@@ -392,7 +396,8 @@ int QXBeObject::GetAttributeType(int index) const
 QXObject* QXBeObject::GetAttributeParameter(int type) const
 {
     const QXObjectId* id = attributes != nullptr ? attributes->FindValue(type) : nullptr;
-    return id != nullptr ? GetContext()->GetObject(*id) : nullptr;
+    QXObject* parameter = id != nullptr ? GetContext()->GetObject(*id) : nullptr;
+    return QXObjectDerivesFrom(parameter, QXClassIds::Parameter) ? parameter : nullptr;
 }
 
 void QXBeObject::GetAttributeList(std::uint32_t* out) const

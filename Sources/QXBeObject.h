@@ -75,6 +75,7 @@ public:
     void GetAttributeList(std::uint32_t* out) const;
 
 private:
+    JxArray<int> ListAttributeTypes() const;
     void SaveAttributes(QXChunk& chunk, QXSceneFile* file, std::uint32_t flags);
     JxArray<QXBehavior*> FetchScripts(QXChunk& chunk);
     void LoadScripts(QXChunk& chunk);

@@ -28,18 +28,18 @@ void QXDependencyContext::Copy(const char* suffix)
     }
     context->DispatchPreCopy(*this);
 
-    for (auto& entry : copies) {
-        const QXObject* source = context->GetObject(entry.key);
-        if (source == nullptr)
-            continue;
-        QXObject* copy = context->CreateObject(source->ClassId(), nullptr, createOptions);
+    // The callbacks of a copy may reach more objects, which moves the table.
+    for (int i = 0; i < copies.Count(); ++i) {
+        const QXObject* source = context->GetObject(copies.begin()[i].key);
+        QXObject* copy =
+            source != nullptr ? context->CreateObject(source->ClassId(), nullptr, createOptions) : nullptr;
         if (copy == nullptr)
             continue;
-        entry.value = copy->GetId();
+        copies.begin()[i].value = copy->GetId();
         copy->CopyFrom(*source, *this);
     }
-    for (const auto& entry : copies) {
-        if (QXObject* copy = context->GetObject(entry.value))
+    for (int i = 0; i < copies.Count(); ++i) {
+        if (QXObject* copy = context->GetObject(copies.begin()[i].value))
             copy->RemapReferences(*this);
     }
     CopyScenes();
@@ -66,8 +66,10 @@ void QXDependencyContext::CopyScenes()
         if (scene != levelScene && !allScenes)
             continue;
         scene->BatchAdditions(true);
-        for (const auto& entry : copies)
+        for (int k = 0; k < copies.Count(); ++k) {
+            const auto& entry = copies.begin()[k];
             JoinLikeSource(scene, level, context->GetObject(entry.key), context->GetObject(entry.value));
+        }
         scene->BatchAdditions(false);
     }
 }

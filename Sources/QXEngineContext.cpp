@@ -41,9 +41,12 @@ JxArray<QXEngineContext*>& QXContextList()
 
 QXResult QXNewContext(QXEngineContext*& context, void* mainWindow, const char* settingsFile)
 {
-    context = new (std::nothrow) QXEngineContext(mainWindow, settingsFile);
-    if (context == nullptr)
+    context = nullptr;
+    try {
+        context = new QXEngineContext(mainWindow, settingsFile);
+    } catch (const std::bad_alloc&) {
         return QXResults::OutOfMemory;
+    }
     QXContextList().PushBack(context);
     QXGetPluginManager()->InitContext(context);
     context->initialised = true;
@@ -132,8 +135,10 @@ QXResult QXEngineContext::ClearAll()
     DispatchPostClearAll();
 
     const JxArray<QXBaseManager*> inactive = inactiveManagers;
-    for (QXBaseManager* manager : inactive)
-        ActivateManager(manager, true);
+    for (QXBaseManager* manager : inactive) {
+        if (inactiveManagers.Contains(manager)) // and not ended by one before it
+            ActivateManager(manager, true);
+    }
     return QXResults::Ok;
 }
 
@@ -189,10 +194,14 @@ void QXEngineContext::SetCurrentLevel(QXLevel* level)
 
 void QXEngineContext::NotifyAllBehaviors(QXBehaviorMessage message)
 {
-    for (int i = 0; i < CountObjectsOfClass(QXClassIds::Behavior); ++i) {
-        QXBehavior* behavior =
-            static_cast<QXBehavior*>(GetObject(GetObjectIdsOfClass(QXClassIds::Behavior)[i]));
-        if (behavior->FindOwnerObject() != nullptr)
+    // Callbacks may create and destroy behaviours.
+    JxArray<QXObjectId> ids;
+    const QXObjectId* behaviors = GetObjectIdsOfClass(QXClassIds::Behavior);
+    for (int i = 0; i < CountObjectsOfClass(QXClassIds::Behavior); ++i)
+        ids.PushBack(behaviors[i]);
+    for (const QXObjectId id : ids) {
+        QXBehavior* behavior = QXCastToBehavior(GetObject(id));
+        if (behavior != nullptr && behavior->FindOwnerObject() != nullptr)
             behavior->InvokeCallback(message);
     }
 }

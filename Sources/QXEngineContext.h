@@ -100,6 +100,7 @@ public:
     /// The base itself while it is free; otherwise with the next number in place of the one it ends with.
     JxString MakeUniqueName(const char* base, QXClassId id) const;
 
+    /// The copy; null when the object can't be copied.
     QXObject* CopyObject(QXObject* object, const QXDependencyOptions* dependencies = nullptr,
                          std::uint32_t creationOptions = 0, const char* appendedText = nullptr);
 

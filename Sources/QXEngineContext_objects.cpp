@@ -261,5 +261,6 @@ QXObject* QXEngineContext::CopyObject(QXObject* object, const QXDependencyOption
     walk.AddObjects(&id, 1);
     walk.Copy(appendedText);
     walk.PopOptions();
-    return walk.GetCopy(object);
+    QXObject* copy = walk.GetCopy(object);
+    return copy != object ? copy : nullptr; // never the original, which callers would change or destroy
 }

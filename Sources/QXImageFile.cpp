@@ -2,6 +2,7 @@
 
 #include "Sources/QXBitmapReader.h"
 #include "Sources/QXPluginManager.h"
+#include "Sources/QXStreamWriter.h"
 #include "mathlib/JxAlignedAlloc.h"
 #include "mathlib/JxFile.h"
 #include "mathlib/JxImageDesc.h"
@@ -50,7 +51,10 @@ int QXSaveImageFile(const char* fileName, const JxImageDesc& image)
             return 0;
         settings.data = converted.get();
     }
-    // What the readers answer for success differs, so the file itself tells.
+    // What the readers answer for success differs, so the file itself tells. One that is there already does
+    // so only if it can be written.
+    if (HasContent(fileName) && !QXFileStreamWriter().TestAppend(fileName))
+        return 0;
     reader->SaveToFile(fileName, &settings);
     return HasContent(fileName) ? 1 : 0;
 }

@@ -25,9 +25,6 @@ constexpr int FirstSlots = 120;
 constexpr int FirstWaits = 10;
 constexpr int PoolChunkBytes = 4096;
 
-constexpr std::uint32_t ActiveBehavior = 0x1; // of a script, while it waits
-constexpr std::uint32_t WaitsForMessage = 0x40;
-
 QXObject* CharacterOf(QXObject* object)
 {
     const auto* part =
@@ -165,6 +162,15 @@ void QXMessageManager::ReleaseReceived()
     receivers.Clear();
 }
 
+// The parameters that go with a message may have callbacks, and these may send messages.
+void QXMessageManager::ReleaseSent()
+{
+    JxArray<QXMessage*> released(FirstSlots);
+    released.Swap(sent);
+    for (QXMessage* message : released)
+        message->Release();
+}
+
 QXResult QXMessageManager::EndFrame()
 {
     ReleaseReceived();
@@ -183,9 +189,7 @@ QXResult QXMessageManager::EndFrame()
         }
         WakeWaiting(message, target);
     }
-    for (QXMessage* message : sent)
-        message->Release();
-    sent.Clear();
+    ReleaseSent();
     return QXResults::Ok;
 }
 
@@ -200,8 +204,8 @@ bool QXMessageManager::IsWaitMet(const Wait& wait, const QXMessage* message, QXO
         reached = reached || wait.object == character;
     if (!reached || wait.behavior == nullptr)
         return reached;
-    constexpr std::uint32_t ActiveScript = QXBehaviorFlags::Script | ActiveBehavior;
-    return (wait.behavior->GetTopMost()->GetFlagWord() & ActiveScript) == ActiveScript;
+    constexpr std::uint32_t CanWake = QXBehaviorFlags::Script | QXBehaviorFlags::ActiveScript;
+    return (wait.behavior->GetTopMost()->GetFlagWord() & CanWake) == CanWake;
 }
 
 void QXMessageManager::WakeWaiting(QXMessage* message, QXObject* target)
@@ -217,11 +221,11 @@ void QXMessageManager::WakeWaiting(QXMessage* message, QXObject* target)
         }
         Receive(wait.object, message);
         if (wait.output != nullptr && wait.behavior != nullptr &&
-            (wait.behavior->GetFlagWord() & WaitsForMessage) != 0) {
+            (wait.behavior->GetFlagWord() & QXBehaviorFlags::WaitsForMessage) != 0) {
             wait.output->SetActive(true);
             if (QXBehavior* parent = wait.behavior->GetParent())
                 parent->ModifyFlags(QXBehaviorFlags::GraphToProcess, 0);
-            wait.behavior->ModifyFlags(0, WaitsForMessage);
+            wait.behavior->ModifyFlags(0, QXBehaviorFlags::WaitsForMessage);
         }
         list.RemoveAt(i);
     }
@@ -251,9 +255,7 @@ QXResult QXMessageManager::OnReset()
         if (list != nullptr)
             *list = JxArray<Wait>(FirstWaits);
     }
-    for (QXMessage* message : sent)
-        message->Release();
-    sent.Clear();
+    ReleaseSent();
     ReleaseReceived();
     return QXResults::Ok;
 }
@@ -262,9 +264,7 @@ QXResult QXMessageManager::PreClearAll()
 {
     waits.Free();
     typeNames.Clear();
-    for (QXMessage* message : sent)
-        message->Release();
-    sent.Clear();
+    ReleaseSent();
     receivers.Clear();
     RegisterStandardTypes();
     return QXResults::Ok;

@@ -77,6 +77,7 @@ private:
     void WakeWaiting(QXMessage* message, QXObject* target);
     void RegisterStandardTypes();
     void ReleaseReceived();
+    void ReleaseSent();
 
     JxArray<JxString> typeNames;
     JxArray<std::unique_ptr<JxArray<Wait>>> waits; ///< by type

@@ -334,9 +334,9 @@ void QXPluginManager::RegisterReaderOptions(QXPluginRecord& record, QXEngineCont
                 parameters.RegisterEnumType(member, name.CStr(), values.CStr());
             parameters.GetTypeRecordByGuid(member)->flags |= QXParameterTypeFlags::Hidden;
         }
-        members.PushBack(member);
-        if (!names.IsEmpty())
+        if (!members.IsEmpty())
             names.AppendChar(',');
+        members.PushBack(member);
         names.AppendString(name);
     }
 

@@ -16,7 +16,8 @@ struct QXRasterizerInfo;
 /// Makes the reader of that number in its plug-in file.
 using QXReaderFactory = QXDataReader* (*)(int indexInFile);
 
-/// Fills the array with the building blocks of a plug-in; they belong to the plug-in manager from then on.
+/// Fills the array with what a plug-in declares. Building blocks belong to the plug-in manager from then on,
+/// anything else stays the plug-in's.
 using QXDeclarationFunction = void (*)(JxArray<QXObjectDeclaration*>& declarations);
 
 /// Fills the description of a rasterizer plug-in.

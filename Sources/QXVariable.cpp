@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <limits>
+#include <string_view>
 
 namespace {
 /// The integer a text begins with, as the C library reads one; numbers that are too large stay at the limits.
@@ -27,9 +28,13 @@ float ReadFloat(const char* text)
         ++text;
     double value = 0.0;
     const auto [end, error] = std::from_chars(text, text + std::strlen(text), value);
-    if (error == std::errc::result_out_of_range)
-        return *text == '-' ? std::numeric_limits<float>::lowest() : std::numeric_limits<float>::max();
-    return static_cast<float>(value);
+    constexpr double Limit = std::numeric_limits<float>::max();
+    if (error == std::errc::result_out_of_range) {
+        const std::string_view number(text, static_cast<std::size_t>(end - text));
+        const bool isTiny = number.find("e-") != number.npos || number.find("E-") != number.npos;
+        value = isTiny ? 0.0 : *text == '-' ? -Limit : Limit;
+    }
+    return static_cast<float>(std::clamp(value, -Limit, Limit));
 }
 
 /// One "value=name" of a representation's list. Without a name the value's text stands for it.

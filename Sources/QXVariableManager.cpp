@@ -537,14 +537,15 @@ void QXVariableManager::RegisterRepresentationType(const char* representation, c
     const auto isKind = [representation](const char* kind) {
         return std::strncmp(representation, kind, 4) == 0;
     };
-    if (isKind("rang"))
+    // A GUID out of a file may be that of another type, which must not go with the next clear-all.
+    if (isKind("rang") || parameters.GetTypeIndex(type) >= 0)
         return;
     if (isKind("enum"))
         parameters.RegisterEnumType(type, "Enum", TypeDefinition(colon + 1).CStr());
     else if (isKind("flag"))
         parameters.RegisterFlagsType(type, "Flag", TypeDefinition(colon + 1).CStr());
-    if (isKind("enum") || isKind("flag"))
-        parameters.GetTypeRecordByGuid(type)->flags |= QXParameterTypeFlags::Hidden;
+    if (QXParameterTypeRecord* made = parameters.GetTypeRecordByGuid(type))
+        made->flags |= QXParameterTypeFlags::Hidden;
     representationTypes.Insert(representation, type);
 }
 

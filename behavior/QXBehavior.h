@@ -23,11 +23,13 @@ struct QXBehaviorFlags
 {
     enum : std::uint32_t
     {
+        ActiveScript = 0x00000001, ///< behaviours in it may be woken by messages
         Script = 0x00000002,
         HasPriorityWord = 0x00000004, ///< in saved data only
         FunctionData = 0x00000008,    ///< set together with BuildingBlock
         GraphToProcess = 0x00000010,
         HasClassWord = 0x00000010, ///< the same bit in saved data
+        WaitsForMessage = 0x00000040,
         RelinkAfterLoad = 0x00004000,
         BuildingBlock = 0x00008000,
         HasTarget = 0x00040000,

@@ -26,9 +26,16 @@ constexpr std::uint32_t ChosenManagersSection = 0x4000;
 constexpr int GuidSize = 8;
 } // namespace
 
+static std::uint32_t loadedFileVersion = 0;
+
 std::uint32_t QXGetLoadedFileVersion()
 {
-    return 0; // nothing in this system loads a scene file
+    return loadedFileVersion;
+}
+
+void QXSetLoadedFileVersion(std::uint32_t version)
+{
+    loadedFileVersion = version;
 }
 
 QXLevel::QXLevel(QXEngineContext* context, const char* name) : QXBeObject(context, name)

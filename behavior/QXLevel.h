@@ -56,3 +56,4 @@ private:
 
 /// Version word of the scene file being loaded; 0 as long as nothing has loaded one.
 std::uint32_t QXGetLoadedFileVersion();
+void QXSetLoadedFileVersion(std::uint32_t version);
