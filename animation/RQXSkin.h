@@ -134,7 +134,6 @@ private:
     void ResetBoneMatrices();
     /// Of any number that a vertex may name; all that aren't bones stand for none.
     const JxMat4& MatrixOf(int bone) const;
-    JxArray<QXBoneVertex>& VerticesOf(int bone);
 
     bool DeformActiveMesh(RQX3dEntity& entity, const QXRenderContext* renderContext);
     bool DeformInSoftware(RQX3dEntity& entity, RQXMesh& mesh);

@@ -86,16 +86,16 @@ void FitInfluences(RQXSkinVertexData& vertex, int count, int noBone)
 
 } // namespace
 
-JxArray<QXBoneVertex>& RQXSkin::VerticesOf(int bone)
-{
-    return bone >= 0 && bone < bones.Count() ? bones[bone].vertices : bonelessVertices;
-}
-
 int RQXSkin::LimitInfluences(int limit)
 {
     int most = 1;
-    for (RQXSkinVertexData& vertex : vertices)
+    for (RQXSkinVertexData& vertex : vertices) {
+        for (QXSkinInfluence& influence : vertex) {
+            if (influence.bone < 0 || influence.bone > bones.Count())
+                influence.bone = bones.Count();
+        }
         most = std::max(most, MergeInfluences(vertex));
+    }
     influenceLimit = std::clamp(limit, 1, most);
 
     bonelessVertices.Clear();
@@ -105,7 +105,8 @@ int RQXSkin::LimitInfluences(int limit)
         FitInfluences(vertices[i], influenceLimit, bones.Count());
         for (const QXSkinInfluence& influence : vertices[i]) {
             if (influence.weight > 0.0f)
-                VerticesOf(influence.bone).PushBack({i, influence.weight});
+                (influence.bone < bones.Count() ? bones[influence.bone].vertices : bonelessVertices)
+                    .PushBack({i, influence.weight});
         }
     }
     preparedMesh = nullptr;
