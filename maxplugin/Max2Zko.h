@@ -194,8 +194,11 @@ public:
     void ConvertDeformation(Node& node);
     bool ConvertSkin(Node& node, RQX3dEntity& entity);
     bool ConvertPhysiqueToSkin(Node& node, RQX3dEntity& entity);
-    void SampleMeshMorphKey(QXMorphController& controller, const Node& node, TimeValue t);
-    void SamplePatchMorphKey(QXMorphController& controller, const Node& node, TimeValue t);
+    void SampleDeformation(Node& node, RQX3dEntity& entity);
+    /// Adds a key unless it would be as the last one. False when the node's shape can't be compared with that
+    /// of the engine's mesh.
+    bool SampleMeshMorphKey(QXMorphController& controller, const Node& node, TimeValue t);
+    bool SamplePatchMorphKey(QXMorphController& controller, const Node& node, TimeValue t);
 
     ExportOptions options;
 

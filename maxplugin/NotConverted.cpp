@@ -26,11 +26,3 @@ void Max2Zko::ConvertBlendShapes(Node& node, Mesh&, GeMeshDesc&)
     if (FindModifier(node, MorpherClass).modifier)
         ReportPartNotConverted("blend shapes of", node.name);
 }
-
-void Max2Zko::ConvertDeformation(Node& node)
-{
-    const Interval range = hostInterface->AnimationRange();
-    const HostObject* object = node.Evaluate(0).object;
-    if (object && !object->ValidityAt(0).Covers(range))
-        ReportNotConverted("deformation of", node.name);
-}

@@ -49,6 +49,15 @@ void SuspendedModifiers::Suspend(Modifier* modifier)
     modifiers.push_back(modifier);
 }
 
+void SuspendedModifiers::SuspendAll(const Node& node, ClassId classId)
+{
+    VisitModifiers(node, [&](const FoundModifier& found) {
+        if (found.modifier->Class() == classId)
+            Suspend(found.modifier);
+        return false;
+    });
+}
+
 void SuspendedModifiers::Resume()
 {
     for (Modifier* modifier : modifiers)

@@ -6,6 +6,7 @@
 #include <vector>
 
 class Modifier;
+class Node;
 
 /// Ends a temporary copy; the host's own objects are left alone.
 struct EndCopy
@@ -42,6 +43,8 @@ public:
 
     /// Null and what is off already are left alone.
     void Suspend(Modifier* modifier);
+    /// The node's modifiers of that class.
+    void SuspendAll(const Node& node, ClassId classId);
     void Resume();
     bool IsEmpty() const { return modifiers.empty(); }
 

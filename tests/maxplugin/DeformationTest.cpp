@@ -1,0 +1,140 @@
+#include "animation/QXMorphController.h"
+#include "animation/QXObjectAnimation.h"
+#include "animation/QXSkin.h"
+#include "geometry/mesh/QXMesh.h"
+#include "mathlib/JxTransform.h"
+#include "maxplugin/HostAxes.h"
+#include "platform/host/HostClassIds.h"
+#include "platform/host/HostModifiers.h"
+#include "platform/host/SampleScene.h"
+#include "tests/maxplugin/ExportedScene.h"
+#include "tests/support/FakeRenderContext.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+using Shape = std::vector<JxVec3>;
+
+class Deformation : public ExportedSceneTest
+{
+protected:
+    Deformation()
+    {
+        OpenScene(MakeSampleScene("whole", folder.File("maps")));
+        exporter->options.samplingStepForDeformables = 6;
+        exporter->options.samplingStepForKeyFrames = 5;
+    }
+
+    /// The node's vertices in the engine's world, as the host shows them.
+    Shape ShapeInHost(const char* name, int frame)
+    {
+        const Node& node = *scene->FindNode(name);
+        const Evaluated<TriObject> source = Max2Zko::EvalTriObject(node, Frame(frame));
+        const Matrix3 toWorld = Max2Zko::ObjectOffsetMatrix(node) * node.NodeMatrix(Frame(frame));
+        Shape shape;
+        for (const Point3& vertex : source->mesh.vertices)
+            shape.push_back(SwapAxes(vertex * toWorld));
+        return shape;
+    }
+
+    /// The same as the loaded scene shows them.
+    Shape ShapeInEngine(const char* name, int frame)
+    {
+        for (QXObject* animation : loaded->ListObjectsOfClass(QXClassIds::ObjectAnimation, true))
+            static_cast<QXObjectAnimation*>(animation)->ApplyAtTime(static_cast<float>(frame),
+                                                                    QXObjectAnimation::Unconditional);
+        RQX3dEntity* entity = Find(name);
+        {
+            FakeRenderContext view(static_cast<RQXRenderManager&>(*loaded->GetRenderManager()), loaded);
+            EXPECT_EQ(entity->RefreshSkin(), entity->GetSkinData() != nullptr);
+        }
+        QXMesh& mesh = *entity->GetActiveMesh();
+        Shape shape(static_cast<std::size_t>(mesh.GetVertexCount()));
+        for (int i = 0; i < mesh.GetVertexCount(); ++i) {
+            JxVec3& position = shape[static_cast<std::size_t>(i)];
+            mesh.GetVertexPosition(i, position);
+            JxTransformPoint(position, entity->GetWorldTransform(), position);
+        }
+        return shape;
+    }
+
+    void ExpectSameShapes(const char* name, const std::vector<int>& frames, int hostVertices)
+    {
+        // The two have their vertices in different orders.
+        const Shape hostStart = ShapeInHost(name, 0);
+        const Shape engineStart = ShapeInEngine(name, 0);
+        const auto find = [&](const JxVec3& place) {
+            const auto nearest =
+                std::min_element(hostStart.begin(), hostStart.end(), [&](const JxVec3& a, const JxVec3& b) {
+                    return JxLengthVec3(a - place) < JxLengthVec3(b - place);
+                });
+            EXPECT_LT(JxLengthVec3(*nearest - place), 1e-3f) << name;
+            return static_cast<std::size_t>(nearest - hostStart.begin());
+        };
+        for (const int frame : frames) {
+            const Shape host = ShapeInHost(name, frame);
+            const Shape engine = ShapeInEngine(name, frame);
+            ASSERT_EQ(engine.size(), engineStart.size());
+            for (std::size_t i = 0; i < engine.size(); ++i) {
+                const std::size_t vertex = find(engineStart[i]);
+                if (vertex < static_cast<std::size_t>(hostVertices)) {
+                    EXPECT_LT(JxLengthVec3(engine[i] - host[vertex]), 2e-3f)
+                        << name << " frame " << frame << " vertex " << vertex;
+                }
+            }
+        }
+    }
+
+    QXMorphController* MorphOf(const char* name)
+    {
+        QXObject* animation = loaded->FindObjectByName(name, QXClassIds::ObjectAnimation);
+        return animation != nullptr ? static_cast<QXMorphController*>(
+                                          static_cast<QXObjectAnimation*>(animation)->FetchMorphController())
+                                    : nullptr;
+    }
+};
+
+TEST_F(Deformation, SkinsMoveAsInTheHost)
+{
+    exporter->options.reportLevel = ReportLevel::Steps;
+    Export();
+    // The last vertex of each is bound to nothing that can be taken along.
+    ExpectSameShapes("Arm", {0, 30, 60}, 9);
+    ExpectSameShapes("Leg", {0, 15, 60}, 5);
+    EXPECT_EQ(MorphOf("Arm"), nullptr);
+    EXPECT_EQ(MorphOf("Leg"), nullptr);
+    EXPECT_NE(exporter->ReportText().find("WARNING: Invalid bone index"), std::string::npos);
+    EXPECT_NE(exporter->ReportText().find("Leg : Invalid skin vertex type"), std::string::npos);
+    const auto* physique =
+        static_cast<const Physique*>(Max2Zko::FindModifier(*scene->FindNode("Leg"), PhysiqueClass).modifier);
+    EXPECT_EQ(physique->OpenHandles(), 0);
+}
+
+TEST_F(Deformation, MovingMeshesBecomeMorphs)
+{
+    exporter->options.forceSkinToMorph = true;
+    exporter->options.convertToSkin = false;
+    exporter->options.IncludeBlendShapesInMorphController = true;
+    Export();
+    for (const char* name : {"Arm", "Leg", "Face"}) {
+        EXPECT_EQ(Find(name)->GetSkinData(), nullptr);
+        ASSERT_NE(MorphOf(name), nullptr) << name;
+        EXPECT_EQ(MorphOf(name)->GetKeyCount(), 11) << name;
+        ExpectSameShapes(name, {0, 30, 60}, 100);
+    }
+    // Rests until frame 15 and from 40 on: keys at 0, 21 to 39 and 40.
+    ASSERT_NE(MorphOf("Wave"), nullptr);
+    EXPECT_EQ(MorphOf("Wave")->GetKeyCount(), 6);
+    ExpectSameShapes("Wave", {0, 21, 33, 40, 60}, 100);
+    EXPECT_EQ(MorphOf("Box"), nullptr);
+
+    exporter->options.IncludeBlendShapesInMorphController = false;
+    Export();
+    EXPECT_EQ(MorphOf("Face"), nullptr);
+    EXPECT_FALSE(Max2Zko::FindModifier(*scene->FindNode("Face"), MorpherClass)
+                     .modifier->HasFlags(ModifierFlags::Disabled));
+}
+
+} // namespace
