@@ -1,6 +1,8 @@
 #include "animation/QXLinearControllers.h"
 #include "animation/RQXObjectAnimation.h"
+#include "animation/RQXSkin.h"
 #include "benchmarks/Ratio.h"
+#include "geometry/mesh/MeshTypes.h"
 
 #include <cmath>
 #include <vector>
@@ -75,3 +77,34 @@ static void ScoreMotion(benchmark::State& state)
         });
 }
 BENCHMARK(ScoreMotion)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+/// A character in one frame: 10,000 vertices on 60 bones. The baseline goes vertex by vertex.
+static void DeformSkin(benchmark::State& state)
+{
+    constexpr int count = 10000, bones = 60, influences = 4;
+    RQXSkin skin;
+    skin.ResizeBones(bones);
+    skin.ResizeVertices(count);
+    skin.ResizeNormals(count);
+    for (int i = 0; i < count; ++i) {
+        QXSkinVertexData* const vertex = skin.FetchVertexRecord(i);
+        vertex->StoreInitialPosition({static_cast<float>(i), 1.0f, 2.0f});
+        skin.StoreNormal(i, JxAxisX);
+        vertex->ResizeInfluences(influences);
+        for (int k = 0; k < influences; ++k) {
+            vertex->StoreBone(k, (i * bones / count + k) % bones);
+            vertex->StoreWeight(k, 0.25f);
+        }
+    }
+    skin.LimitInfluences(influences);
+    JxArray<QXMeshVertex> vertices;
+    vertices.Resize(count);
+    MeasureAgainst(
+        state,
+        [&] {
+            skin.DeformPointsAndNormals(count, &vertices[0].position, sizeof(QXMeshVertex),
+                                        &vertices[0].normal, sizeof(QXMeshVertex));
+        },
+        [&] { skin.DeformBlendedSSE(count, vertices.begin(), true); });
+}
+BENCHMARK(DeformSkin)->UseManualTime()->Unit(benchmark::kMicrosecond);
