@@ -188,7 +188,7 @@ QXResult QXSceneFile::BeginSave(const char* name, std::uint32_t flags)
     QXResult result = QXResults::Ok;
     if (IsProgram(name)) {
         JxLogger::Instance()
-            .SetContext(QXLogSource, JxLogLevel::Error, __LINE__, __FILE__)
+            .SetContext(QXLogSource, JxLogLevel::Error, __LINE__, "QXFile")
             .Report("Invalid extension choice when saving a Quillmar file, only ZKC, ZKO , ZKW , ZKS are "
                     "allowed");
         result = QXResults::InvalidFile;
