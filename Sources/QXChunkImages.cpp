@@ -68,6 +68,13 @@ void ForEachLine(const JxImageDesc& image, Visit visit)
         visit(image.image + (image.height - 1 - row) * image.bytesPerLine, row * image.width);
 }
 
+/// Every fourth byte, from the first one on.
+void CopyChannel(const std::uint8_t* line, std::int64_t count, std::uint8_t* out)
+{
+    for (std::int64_t i = 0; i < count; ++i)
+        out[i] = line[i * BytesPerPixel];
+}
+
 /// Finds out whether all pixels have one alpha.
 int CountAlphaValues(const std::uint8_t* alpha, std::int64_t pixelCount)
 {
@@ -112,20 +119,24 @@ void QXChunk::PutRawBitmap(const JxImageDesc* image)
     PutDword(image->greenMask);
     PutDword(image->blueMask);
     PutDword(PlaneCoding::Plain);
-    for (const Channel channel : {Blue, Green, Red, Alpha}) {
-        const int size = channel == Alpha && image->alphaMask == 0 ? 0 : image->width * image->height;
+
+    const int planeCount = image->alphaMask == 0 ? Alpha : ChannelCount;
+    const int size = image->width * image->height;
+    const int wordCount = (size + 3) / 4;
+    MakeRoom(ChannelCount + planeCount * wordCount);
+    std::uint8_t* planes[ChannelCount];
+    for (int channel = 0; channel < planeCount; ++channel) {
         PutInt(size);
-        if (size == 0)
-            continue;
-        const int wordCount = (size - 1) / 4 + 1;
-        auto* const plane = reinterpret_cast<std::uint8_t*>(ReserveWords(wordCount));
-        ForEachLine(*image, [&](const std::uint8_t* line, std::int64_t start) {
-            for (std::int64_t x = 0; x < image->width; ++x)
-                plane[start + x] = line[x * BytesPerPixel + channel];
-        });
-        SkipWords(wordCount);
-        SyncSize();
+        planes[channel] = reinterpret_cast<std::uint8_t*>(writer->next);
+        writer->next += wordCount;
+        std::fill_n(planes[channel] + size, 4 * wordCount - size, 0); // the padding
     }
+    if (planeCount == Alpha)
+        PutInt(0);
+    ForEachLine(*image, [&](const std::uint8_t* line, std::int64_t start) {
+        for (int channel = 0; channel < planeCount; ++channel)
+            CopyChannel(line + channel, image->width, planes[channel] + start);
+    });
 }
 
 QXPicture QXChunk::FetchRawBitmap()
