@@ -6,6 +6,8 @@
 #include "entities/Camera.h"
 #include "entities/Entity3d.h"
 #include "entities/Light.h"
+#include "entities/characters/BodyPart.h"
+#include "entities/characters/Character.h"
 #include "entities/curves/Curve.h"
 #include "entities/curves/CurvePoint.h"
 #include "entities/sprites/Entity2d.h"
@@ -189,6 +191,8 @@ constexpr QXClassDefinition RenderClasses[] = {
      .parent = Ids::Entity3d,
      .typeName = "Character",
      .parameterGuid = {0x35985C64, 0x51AF1372},
+     .create = Create<RQXCharacter>,
+     .release = Release<RQXCharacter>,
      .toldOf = {Ids::Animation, Ids::BodyPart},
      .dependencyDefaults = {1},
      .optionCounts = {1},
@@ -221,6 +225,8 @@ constexpr QXClassDefinition RenderClasses[] = {
      .parent = Ids::Object3d,
      .typeName = "Body Part",
      .parameterGuid = {0x4BA1010E, 0x7ABD6D02},
+     .create = Create<RQXBodyPart>,
+     .release = Release<RQXBodyPart>,
      .toldOf = {Ids::Character, Ids::Animation}},
     {.name = "RQXTargetCamera",
      .id = Ids::TargetCamera,

@@ -2,69 +2,17 @@
 #include "Sources/QXObjectIdList.h"
 #include "Sources/QXObjectState.h"
 #include "Sources/QXVariableManager.h"
-#include "tests/animation/AnimationTest.h"
 #include "tests/mathlib/RandomMath.h"
+#include "tests/support/AnimationTest.h"
 #include "tests/support/SceneFileReader.h"
 #include "tests/support/TempFolder.h"
 
 #include <cmath>
 
 namespace {
+using RQXKeyedAnimationTest = CharacterAnimationTest;
+
 constexpr std::uint32_t WholeState = ~0u;
-
-/// A character whose root part carries the other parts.
-class RQXKeyedAnimationTest : public AnimationTest
-{
-protected:
-    RQXKeyedAnimationTest()
-        : character(Create<TestCharacter>(QXClassIds::Character)), root(CreatePart("Root"))
-    {
-        character->AttachChild(root);
-    }
-
-    RQXBodyPart* CreatePart(const char* name, RQX3dEntity* parent = nullptr)
-    {
-        auto* const part = Create<RQXBodyPart>(QXClassIds::BodyPart, name);
-        character->parts.push_back(part);
-        if (parent != nullptr)
-            parent->AttachChild(part);
-        return part;
-    }
-
-    RQXKeyedAnimation* CreateAnimation(float length = 10, const char* name = nullptr)
-    {
-        auto* const animation = Create<RQXKeyedAnimation>(QXClassIds::KeyedAnimation, name);
-        animation->SetCharacter(character);
-        animation->ResizeLength(length);
-        return animation;
-    }
-
-    /// Moves the entity from one place to another within the animation's length.
-    RQXObjectAnimation* AddWay(RQXKeyedAnimation& animation, RQX3dEntity* entity, const JxVec3& from,
-                               const JxVec3& to)
-    {
-        RQXObjectAnimation* const way = CreateObjectAnimation(entity);
-        way->SetLength(animation.QueryLength());
-        way->InsertPositionKey(0, from);
-        way->InsertPositionKey(animation.QueryLength(), to);
-        EXPECT_EQ(animation.AttachObjectAnimation(way), 0);
-        return way;
-    }
-
-    /// Turns the entity about the y axis, from one angle to another.
-    RQXObjectAnimation* AddTurn(RQXKeyedAnimation& animation, RQX3dEntity* entity, float from, float to)
-    {
-        RQXObjectAnimation* const turn = CreateObjectAnimation(entity);
-        turn->SetLength(animation.QueryLength());
-        turn->InsertRotationKey(0, TurnY(from));
-        turn->InsertRotationKey(animation.QueryLength(), TurnY(to));
-        animation.AttachObjectAnimation(turn);
-        return turn;
-    }
-
-    TestCharacter* character;
-    RQXBodyPart* root;
-};
 
 JxVec3 PlaceOf(const RQX3dEntity* entity)
 {

@@ -1,7 +1,7 @@
 #include "geometry/mesh/QXMesh.h"
 #include "mathlib/JxPackedNormal.h"
-#include "tests/animation/AnimationTest.h"
 #include "tests/mathlib/RandomMath.h"
+#include "tests/support/AnimationTest.h"
 
 namespace {
 class RQXObjectAnimationTest : public AnimationTest

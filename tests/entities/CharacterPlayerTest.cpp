@@ -1,0 +1,242 @@
+#include "tests/support/AnimationTest.h"
+
+#include <cmath>
+
+namespace {
+using Transition = QXTransitionFlags;
+using Secondary = QXSecondaryFlags;
+
+/// A character with animations that move its root along x, one unit a frame. A millisecond is a frame.
+class CharacterPlayer : public CharacterAnimationTest
+{
+protected:
+    CharacterPlayer() : walk(CreateWalk(100)), run(CreateWalk(50)) {}
+
+    RQXKeyedAnimation* CreateWalk(float length)
+    {
+        RQXKeyedAnimation* const animation = CreateAnimation(length);
+        AddWay(*animation, root, {}, {length, 0, 0});
+        animation->LockToFrameRate(true, 1000);
+        character->AddCharacterAnimation(animation);
+        return animation;
+    }
+
+    void Play(RQXKeyedAnimation* animation, float frame)
+    {
+        character->SetNextAnimation(animation, 0, 0);
+        Step(0);
+        Step(frame);
+    }
+
+    /// One frame in which the character was drawn: all its parts move.
+    void Step(float elapsed)
+    {
+        character->ChangeRenderFlags(QX3dRenderFlags::CharacterSeen, 0);
+        character->ProcessAnimation(elapsed);
+    }
+
+    float RootX() const { return root->GetWorldTransform().GetRow(3).x; }
+
+    RQXKeyedAnimation* walk;
+    RQXKeyedAnimation* run;
+};
+
+TEST_F(CharacterPlayer, FollowsItsRootFromPlayToPlay)
+{
+    EXPECT_EQ(character->SetNextAnimation(walk, 0, 0), 0);
+    EXPECT_EQ(character->GetActiveAnimation(), nullptr);
+    Step(10);
+    EXPECT_EQ(character->GetActiveAnimation(), walk);
+    for (int i = 0; i < 49; ++i)
+        Step(2);
+    EXPECT_FLOAT_EQ(walk->QueryFrame(), 98);
+    EXPECT_NEAR(RootX(), 98, 1e-3f);
+    JxVec3 motion;
+    character->EstimateRootMotion(1, &motion);
+    EXPECT_NEAR(motion.x, 1, 1e-3f);
+
+    // The next one begins where this one ends, behind by what the last step went too far.
+    character->SetNextAnimation(run, Transition::AfterActive, 0);
+    Step(5);
+    EXPECT_EQ(character->GetActiveAnimation(), run);
+    EXPECT_EQ(character->GetNextAnimation(), nullptr);
+    EXPECT_NEAR(run->QueryFrame(), 3, 1e-4f);
+    EXPECT_NEAR(RootX(), 103, 1e-3f);
+    EXPECT_NEAR(character->GetWorldTransform().GetRow(3).x, RootX(), 1e-3f);
+    EXPECT_EQ(run->QueryFlagWord() & QXAnimationFlags::LevelOfDetail, 0u);
+
+    // Backwards, into the end of the next.
+    character->SetNextAnimation(walk, Transition::AfterActive, 0);
+    Step(-5);
+    EXPECT_EQ(character->GetActiveAnimation(), walk);
+    EXPECT_FLOAT_EQ(walk->QueryFrame(), 98);
+    EXPECT_NEAR(RootX(), 103, 1e-3f);
+}
+
+TEST_F(CharacterPlayer, StaysAtTheEndOfAnAnimationThatCannotBeLeft)
+{
+    walk->SetFlag4(false);
+    Play(walk, 150);
+    EXPECT_EQ(character->GetActiveAnimation(), walk);
+    EXPECT_EQ(walk->QueryStep(), 1);
+    character->SetNextAnimation(run, Transition::AfterActive, 0);
+    Step(1);
+    EXPECT_EQ(character->GetActiveAnimation(), run);
+    EXPECT_NEAR(RootX(), 100, 1e-3f);
+}
+
+TEST_F(CharacterPlayer, ChangesAsTheFlagsSay)
+{
+    constexpr std::uint32_t warp = 0x2;
+    // How walk is left for run, or begun again; what is active and what follows then.
+    const struct
+    {
+        std::uint32_t flags;
+        float frame;
+        bool interruptible, again;
+        const char *active, *next;
+    } cases[] = {
+        {Transition::AtOnce, 50, true, false, "run", ""},
+        {Transition::AtOnce, 50, false, false, "walk", "run"},
+        {Transition::AfterActive | warp, 50, true, false, "walk", "run"},
+        {Transition::RestartWhenLate, 50, true, true, "walk", "walk"},
+        {Transition::RestartWhenLate, 20, true, true, "walk", ""},
+        {warp, 50, true, false, "warper", "run"},
+        {warp, 50, false, false, "walk", ""},
+        {warp, 100, false, false, "warper", "run"},
+        {warp, 50, true, true, "walk", "walk"},
+        {Transition::OwnOfAnimation, 50, true, false, "warper", "run"},
+    };
+    run->SetTransitionModeBits(warp);
+    const auto nameOf = [this](const QXAnimation* animation) -> std::string {
+        return animation == walk                     ? "walk"
+               : animation == run                    ? "run"
+               : animation == character->GetWarper() ? "warper"
+                                                     : "";
+    };
+    for (const auto& [flags, frame, interruptible, again, active, next] : cases) {
+        character->SetActiveAnimation(nullptr);
+        walk->SetFlag4(interruptible);
+        Play(walk, frame);
+        EXPECT_EQ(character->SetNextAnimation(again ? walk : run, flags, 10), 0);
+        EXPECT_EQ(nameOf(character->GetActiveAnimation()), active) << flags << " at " << frame;
+        EXPECT_EQ(nameOf(character->GetNextAnimation()), next) << flags << " at " << frame;
+        character->SetNextAnimation(nullptr, 0, 0);
+    }
+    auto* const stranger = Create<RQXKeyedAnimation>(QXClassIds::KeyedAnimation);
+    EXPECT_EQ(character->SetNextAnimation(stranger, 0, 0), -1);
+}
+
+TEST_F(CharacterPlayer, WarpsIntoAFrameOfTheNextAnimation)
+{
+    Play(walk, 50);
+    character->SetNextAnimationEx(run, 0x2, 10, 20);
+    std::uint32_t flags;
+    QXAnimation *source, *destination;
+    float sourceFrame, destinationFrame;
+    character->GetWarpParameters(&flags, &source, &sourceFrame, &destination, &destinationFrame);
+    EXPECT_EQ(flags, 0x2u);
+    EXPECT_EQ(source, walk);
+    EXPECT_FLOAT_EQ(sourceFrame, 50);
+    EXPECT_EQ(destination, run);
+    EXPECT_EQ(destinationFrame, 20);
+    Step(5);
+    EXPECT_EQ(character->GetActiveAnimation(), character->GetWarper());
+    Step(8);
+    EXPECT_EQ(character->GetActiveAnimation(), run);
+    EXPECT_FLOAT_EQ(run->QueryFrame(), 23);
+}
+
+TEST_F(CharacterPlayer, TurnsWithItsRoot)
+{
+    AddTurn(*run, root, 0, 1);
+    run->SetFlag16(true);
+    run->DetachObjectAnimation(run->FetchObjectAnimation(0));
+    Play(run, 25);
+    const JxMat4 before = root->GetWorldTransform();
+    character->AlignToRoot();
+    EXPECT_NEAR(JxQuat::FromMatrix(character->GetWorldTransform()).y, std::sin(0.25f), 1e-5f);
+    for (int row = 0; row < 4; ++row)
+        EXPECT_LT(JxLengthVec3(root->GetWorldTransform().GetRow(row) - before.GetRow(row)), 1e-5f);
+}
+
+TEST_F(CharacterPlayer, PlaysSecondaryAnimationsOnTop)
+{
+    RQXBodyPart* const arm = CreatePart("Arm", root);
+    RQXKeyedAnimation* const wave = CreateAnimation(10);
+    AddWay(*wave, arm, {}, {0, 10, 0});
+    wave->LockToFrameRate(true, 1000);
+    character->AddCharacterAnimation(wave);
+    AddWay(*walk, arm, {}, {});
+    Play(walk, 1);
+
+    // After each step of 6 frames, how high the arm is; below 0 when the animation is over.
+    const struct
+    {
+        std::uint32_t flags;
+        int plays;
+        std::vector<float> heights;
+    } cases[] = {
+        {0, 0, {6, -1}},
+        {Secondary::Loop, 0, {6, 2, 8, 4}},
+        {Secondary::StayAtEnd, 0, {6, 10, 10}},
+        {Secondary::CountPlays, 2, {6, 2, 8, -1}},
+        {Secondary::CountPlays | Secondary::StayAtEnd, 2, {6, 2, 8, 10, 10}},
+    };
+    for (const auto& [flags, plays, heights] : cases) {
+        EXPECT_EQ(character->PlaySecondaryAnimation(wave, 0, flags, 0, plays), 0);
+        EXPECT_EQ(character->PlaySecondaryAnimation(wave, 0, flags, 0, plays), 0);
+        EXPECT_EQ(character->SecondaryAnimationCount(), 1);
+        EXPECT_EQ(character->SecondaryAnimationAt(0), wave);
+        for (const float height : heights) {
+            Step(6);
+            EXPECT_EQ(character->SecondaryAnimationCount(), height >= 0) << flags;
+            if (height >= 0) {
+                EXPECT_NEAR(arm->GetLocalTransform().GetRow(3).y, height, 1e-4f) << flags;
+            }
+        }
+        character->FlushSecondaryAnimations();
+        EXPECT_EQ(arm->GetDrivingAnimation(), nullptr);
+        Play(walk, 1);
+    }
+}
+
+TEST_F(CharacterPlayer, SecondaryAnimationsLeadBackIntoTheActiveOne)
+{
+    RQXBodyPart* const arm = CreatePart("Arm", root);
+    RQXKeyedAnimation* const wave = CreateAnimation(10);
+    AddWay(*wave, arm, {0, 10, 0}, {0, 10, 0});
+    wave->LockToFrameRate(true, 1000);
+    character->AddCharacterAnimation(wave);
+    AddWay(*walk, arm, {}, {});
+    Play(walk, 1);
+
+    character->PlaySecondaryAnimation(wave, 0, Secondary::Warp, 4, 0);
+    Step(2);
+    EXPECT_NEAR(arm->GetLocalTransform().GetRow(3).y, 5, 1e-4f);
+    Step(3);
+    EXPECT_NEAR(arm->GetLocalTransform().GetRow(3).y, 10, 1e-4f);
+    Step(10); // into the way back
+    Step(2);
+    EXPECT_NEAR(arm->GetLocalTransform().GetRow(3).y, 5, 1e-4f);
+    Step(3);
+    EXPECT_EQ(character->SecondaryAnimationCount(), 0);
+    Step(1);
+    EXPECT_EQ(arm->GetLocalTransform().GetRow(3).y, 0);
+    // Also the root, which only the way back moved.
+    EXPECT_EQ(root->GetDrivingAnimation(), nullptr);
+
+    // Stopped, with a way back and without one; and one that is gone.
+    for (const bool warp : {true, false}) {
+        character->PlaySecondaryAnimation(wave, 0, Secondary::Loop, 0, 0);
+        EXPECT_EQ(character->StopSecondaryAnimationEx(wave, warp, 4), 0);
+        EXPECT_EQ(character->SecondaryAnimationCount(), warp);
+        Step(5);
+        EXPECT_EQ(character->SecondaryAnimationCount(), 0);
+    }
+    character->PlaySecondaryAnimation(wave, 0, Secondary::Loop, 0, 0);
+    context->DestroyObject(wave);
+    Step(1);
+    EXPECT_EQ(character->SecondaryAnimationCount(), 0);
+}
+} // namespace
