@@ -23,6 +23,8 @@ TEST_F(CurveConversion, CurvesRunLikeTheFirstSplineOfTheirShape)
     Place(*scene, node, {0, 30, 0}, Quat::FromAngleAxis(Degrees(30), {0, 0, 1}), {2, 1, 1});
     const Spline3D& spline = static_cast<SplineShapeObject*>(node->object)->shape.splines[0];
     const Matrix3 toWorld = node->ObjectMatrix(0);
+    exporter->options.exportAsLevel = true; // which takes in all that exists
+    exporter->options.exportAsObjects = false;
     Export();
 
     auto* curve = Find<RQXCurve>("Ring", QXClassIds::Curve);
