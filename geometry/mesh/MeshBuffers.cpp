@@ -74,8 +74,12 @@ QXDrawVertexDataEx RQXMesh::DescribeVertices() const
 
     JxStridedData* nextSet = data.furtherSets;
     if (HasTangentSets()) {
-        *nextSet++ = ArrayOf(tangents[0], sizeof(JxVec3));
-        *nextSet++ = ArrayOf(binormals[0], sizeof(JxVec3));
+        // Vertices without faces have none.
+        if (!tangents.IsEmpty()) {
+            nextSet[0] = ArrayOf(tangents[0], sizeof(JxVec3));
+            nextSet[1] = ArrayOf(binormals[0], sizeof(JxVec3));
+        }
+        nextSet += 2;
     }
     for (const int index : stageChannels) {
         const QXMeshChannel& channel = channels[index];

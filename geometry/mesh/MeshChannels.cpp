@@ -295,10 +295,16 @@ void RQXMesh::SetChannelFlags(int index, std::uint32_t flags)
     QXMeshChannel* const channel = ChannelAt(index);
     if (channel == nullptr)
         return;
+    constexpr std::uint32_t partial = Flags::OwnFaces | Flags::ListedGroups;
+    const bool becomesWhole = (channel->flags & partial) != 0 && (flags & partial) == 0;
     channel->flags = flags;
     channel->FitData(vertices.Count());
     channel->FitColors(vertices.Count());
     Touch();
+    if (becomesWhole) {
+        channel->materials.Free();
+        UpdateChannelTriangles(*channel);
+    }
     // A channel that can't draw from the buffers of the materials gets their faces as its own.
     if (channel->HasFlags(Flags::ListedGroups) && !channel->CanDrawGroups() &&
         !channel->materials.IsEmpty()) {

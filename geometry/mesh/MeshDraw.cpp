@@ -194,6 +194,8 @@ void RQXMesh::Draw(QXRenderContext* renderContext, RQX3dEntity* entity, BatchPri
         return;
     const DrawJob job{*renderContext, *target, entity, group, entity == nullptr || !entity->WasFullyInside()};
     EnsureGroups();
+    if (HasTangentSets() && tangents.IsEmpty())
+        BuildTangentFrames();
     UpdateRenderSetup(*renderContext, *target);
     UpdateBuffers(*target);
     if (!faces.IsEmpty())

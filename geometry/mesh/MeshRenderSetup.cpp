@@ -37,9 +37,10 @@ bool HasChangedSince(const QXMaterial* material, std::int32_t stamp)
     return material != nullptr && static_cast<const RQXMaterial*>(material)->GetChangeStamp() >= stamp;
 }
 
-std::uint32_t SizeCodeOf(int dataType)
+/// Without data of its own the channel takes the texture coordinates of the vertices.
+std::uint32_t SizeCodeOf(const QXMeshChannel& channel)
 {
-    switch (dataType) {
+    switch (channel.data.IsEmpty() ? +QXChannelDataType::UV : channel.dataType) {
     case QXChannelDataType::Float1:
         return QXTextureSetSize::Float1;
     case QXChannelDataType::Float3:
@@ -262,7 +263,7 @@ QXVertexFormat RQXMesh::FindVertexFormat() const
     QXVertexFormat format = QXConvertDrawFlags(flags, vertexSize);
     const int firstSet = 1 + (HasTangentSets() ? TangentSets : 0);
     for (int i = 0; i < stageChannels.Count(); ++i)
-        format |= SizeCodeOf(channels[stageChannels[i]].dataType)
+        format |= SizeCodeOf(channels[stageChannels[i]])
                   << (QXVertexFormatBits::TextureSizeShift + 2 * (firstSet + i));
     return format;
 }
@@ -279,6 +280,6 @@ QXVertexFormat RQXMesh::FindPassFormat(const QXMeshChannel& channel) const
     if (HasEffect(channel.material) || channel.HasFlags(ChannelFlags::NeedsNormals))
         flags |= QXDrawFlags::Normal;
     std::uint32_t vertexSize = 0;
-    return QXConvertDrawFlags(flags, vertexSize) | SizeCodeOf(channel.dataType)
+    return QXConvertDrawFlags(flags, vertexSize) | SizeCodeOf(channel)
                                                        << QXVertexFormatBits::TextureSizeShift;
 }

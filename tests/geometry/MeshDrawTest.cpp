@@ -260,6 +260,9 @@ TEST_F(MeshDraw, ChannelsOfAnyDataTypeFitTheirBuffers)
         EXPECT_EQ(draws.size(), asStage ? 8u : 13u);
         EXPECT_EQ(draws.back().vertices.at(2).position.x, 2.0f);
         EXPECT_EQ(draws.back().vertices.at(2).coordinates[0].x, 0.5f);
+        // The same type with the texture coordinates of the vertices.
+        mesh.SetChannelFlags(0, QXChannelFlags::Active | QXChannelFlags::BaseUVs);
+        EXPECT_EQ(Draw(mesh).size(), asStage ? 8u : 13u);
     }
 }
 
@@ -280,6 +283,7 @@ TEST_F(MeshDraw, LinesAreDrawnWithTheColoursOfTheirVertices)
     ASSERT_EQ(draws.size(), 2u);
     expectLines(draws[1]);
     mesh.SetFaceCount(0);
+    mesh.SetMeshFlags(mesh.GetMeshFlags() | QXMeshFlags::KeepsTangents);
     ASSERT_EQ(Draw(mesh).size(), 1u);
     expectLines(draws[0]);
 
