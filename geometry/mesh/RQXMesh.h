@@ -4,6 +4,7 @@
 #include "geometry/mesh/MeshChannels.h"
 #include "geometry/mesh/ProgressiveMeshData.h"
 #include "geometry/mesh/QXMesh.h"
+#include "mathlib/JxBitSet.h"
 #include "mathlib/JxBox.h"
 #include "mathlib/JxCompactArray.h"
 
@@ -408,6 +409,16 @@ private:
     void ListFacesByGroup();
     void BuildPrimitives(QXMaterialGroup& group, VertexNumbering& numbering);
     void OptimizePrimitives();
+
+    // Vertices with new numbers
+
+    void RearrangeVertices(const JxArray<int>& oldIndexes);
+    void RenumberVertices(const JxArray<std::int32_t>& newIndexes, int newCount);
+    JxBitSet FindUsedVertices() const;
+    template <class Call>
+    void ForEachSkin(Call call);
+    template <class Change>
+    void ChangeChannelTriangles(Change change);
 
     template <class Condition>
     void RemoveChannelsIf(Condition condition);

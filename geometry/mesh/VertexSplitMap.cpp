@@ -4,24 +4,24 @@
 #include <array>
 #include <cassert>
 
-QXVertexSplitMap::QXVertexSplitMap(const std::uint32_t* indices, int indexCount, int oldVertexCount)
+QXVertexSplitMap::QXVertexSplitMap(const std::uint32_t* indices, int newVertexCount, int oldVertexCount)
 {
-    faceIndices.Resize(indexCount);
-    std::copy_n(indices, indexCount, faceIndices.begin());
+    oldIndices.Resize(newVertexCount);
+    std::copy_n(indices, newVertexCount, oldIndices.begin());
 
     // Sorted by counting, with the counts one place ahead so that they end up as the beginnings.
     firstCorners.Resize(oldVertexCount + 1);
     std::fill(firstCorners.begin(), firstCorners.end(), 0);
-    for (std::uint32_t vertex : faceIndices) {
+    for (std::uint32_t vertex : oldIndices) {
         assert(vertex < static_cast<std::uint32_t>(oldVertexCount));
         ++firstCorners[static_cast<int>(vertex) + 1];
     }
     for (int i = 0; i < oldVertexCount; ++i)
         firstCorners[i + 1] += firstCorners[i];
     JxArray<int> next = firstCorners;
-    corners.Resize(indexCount);
-    for (int corner = 0; corner < indexCount; ++corner)
-        corners[next[static_cast<int>(faceIndices[corner])]++] = static_cast<std::uint32_t>(corner);
+    corners.Resize(newVertexCount);
+    for (int corner = 0; corner < newVertexCount; ++corner)
+        corners[next[static_cast<int>(oldIndices[corner])]++] = static_cast<std::uint32_t>(corner);
 }
 
 std::span<const std::uint32_t> QXVertexSplitMap::GetSplitVertices(int oldVertex) const
@@ -40,13 +40,15 @@ void QXVertexSplitMap::RemapTriangle(std::uint32_t& a, std::uint32_t& b, std::ui
     std::stable_sort(triangle.begin(), triangle.end(), byVertex);
 
     for (std::uint32_t corner : GetSplitVertices(static_cast<int>(*triangle[0]))) {
-        const std::uint32_t* const face = faceIndices.begin() + corner / 3 * 3;
+        const std::uint32_t* const face = oldIndices.begin() + corner / 3 * 3;
+        if (oldIndices.end() - face < 3)
+            continue;
         std::array<const std::uint32_t*, 3> old{face, face + 1, face + 2};
         std::stable_sort(old.begin(), old.end(), byVertex);
         if (*old[0] != *triangle[0] || *old[1] != *triangle[1] || *old[2] != *triangle[2])
             continue;
         for (int i = 0; i < 3; ++i)
-            *triangle[i] = static_cast<std::uint32_t>(old[i] - faceIndices.begin());
+            *triangle[i] = static_cast<std::uint32_t>(old[i] - oldIndices.begin());
         return;
     }
 

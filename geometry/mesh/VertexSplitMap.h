@@ -10,13 +10,14 @@
 class QXVertexSplitMap
 {
 public:
-    /// Takes the face indexes from before the split. All of them name existing vertices.
-    QXVertexSplitMap(const std::uint32_t* faceIndices, int indexCount, int oldVertexCount);
+    /// Takes the old vertex of each new one: the face indexes from before the split and, behind them,
+    /// vertices that no face used. All of them exist.
+    QXVertexSplitMap(const std::uint32_t* oldIndices, int newVertexCount, int oldVertexCount);
 
     int GetOldVertexCount() const { return firstCorners.Count() - 1; }
-    int GetNewVertexCount() const { return faceIndices.Count(); }
+    int GetNewVertexCount() const { return oldIndices.Count(); }
 
-    /// The vertices that an old one became, in ascending order; empty when no face used it.
+    /// The vertices that an old one became, in ascending order; empty when nothing used it.
     std::span<const std::uint32_t> GetSplitVertices(int oldVertex) const;
 
     /// Turns the old vertices of a triangle into new ones: those of the face with the same corners, or else
@@ -24,7 +25,7 @@ public:
     void RemapTriangle(std::uint32_t& a, std::uint32_t& b, std::uint32_t& c) const;
 
 private:
-    JxArray<std::uint32_t> faceIndices;
+    JxArray<std::uint32_t> oldIndices;
     JxArray<int> firstCorners;      ///< of each old vertex in `corners`, and the end of the last one
     JxArray<std::uint32_t> corners; ///< sorted by old vertex
 };
