@@ -29,6 +29,18 @@ void Release(QXEngineContext* context, QXObject* object)
     QXGetClassRecord(object->ClassId()).callbacks.release(context, object);
 }
 
+template <typename Gone>
+int RemoveFromEnd(QXObjectId* ids, int size, int most, Gone gone)
+{
+    for (int i = size - 1; i >= 0 && most > 0; --i) {
+        if (!gone(ids[i]))
+            continue;
+        ids[i] = ids[--size];
+        --most;
+    }
+    return size;
+}
+
 int LowestFreeIndex(JxBitSet& used)
 {
     const int index = used.FindClearBit(0);
@@ -152,13 +164,10 @@ QXObject* QXObjectManager::FindObjectByNameAndBaseClass(const char* name, QXClas
 
 void QXObjectManager::CollectNotifiedClasses(const JxArray<int>& counts, JxBitSet& notified) const
 {
-    for (int listener = 1; listener < QXGetClassCount(); ++listener) {
-        const QXClassRecord& record = QXGetClassRecord(static_cast<QXClassId>(listener));
-        for (int deleted = 1; deleted < counts.Count(); ++deleted) {
-            if (counts[deleted] > 0 && record.notifications.TestBit(deleted)) {
+    for (int deleted = 1; deleted < counts.Count(); ++deleted) {
+        for (int listener = 1; counts[deleted] > 0 && listener < QXGetClassCount(); ++listener) {
+            if (QXGetClassRecord(static_cast<QXClassId>(listener)).notifications.TestBit(deleted))
                 notified.SetBit(listener);
-                break;
-            }
         }
     }
 }
@@ -208,8 +217,12 @@ QXResult QXObjectManager::DeleteObjects(const QXObjectId* ids, int count, std::u
 
     for (int classId = 1; classId < counts.Count(); ++classId) {
         JxArray<QXObjectId>& list = idsByClass[classId];
-        if (counts[classId] > 0 && list.Count() > 0)
-            list.Resize(RemoveMarkedIds(list.begin(), list.Count(), counts[classId]));
+        if (counts[classId] == 0 || list.Count() == 0)
+            continue;
+        // A single id is found without a look at every object of the class.
+        list.Resize(count > 1 ? RemoveMarkedIds(list.begin(), list.Count(), counts[classId])
+                              : RemoveFromEnd(list.begin(), list.Count(), 1,
+                                              [only = *ids](QXObjectId id) { return id == only; }));
     }
     if (!silent) {
         GetContext()->DispatchObjectsToBeDeleted(ids, count);
@@ -451,18 +464,6 @@ QXObjectId QXObjectManager::TranslateLoadedId(QXObjectId id) const
     if (loadTranslation == nullptr)
         return id;
     return id < static_cast<QXObjectId>(loadTranslationSize) ? loadTranslation[id] : 0;
-}
-
-template <typename Gone>
-static int RemoveFromEnd(QXObjectId* ids, int size, int most, Gone gone)
-{
-    for (int i = size - 1; i >= 0 && most > 0; --i) {
-        if (!gone(ids[i]))
-            continue;
-        ids[i] = ids[--size];
-        --most;
-    }
-    return size;
 }
 
 int QXObjectManager::RemoveMissingIds(QXObjectId* ids, int size, int most) const
