@@ -152,14 +152,15 @@ bool QXObjectPtrList::DropDeleted()
 void QXObjectPtrList::Load(QXEngineContext* context, QXChunk& chunk)
 {
     constexpr int ReferencesSinceFormat = 4;
-    constexpr int OldHeaderWords = 4;
+    constexpr int RestOfOldMark = 4; // in front of a run stand five words, or a single 0
 
-    int count = chunk.FetchCount();
     const bool old = chunk.FormatVersion() < ReferencesSinceFormat;
-    if (old && count > 0) {
-        chunk.SkipWords(OldHeaderWords);
-        count = chunk.FetchCount();
+    if (old) {
+        if (chunk.FetchInt() == 0)
+            return;
+        chunk.SkipWords(RestOfOldMark);
     }
+    const int count = chunk.FetchCount();
     JxArray<QXObject*> found;
     for (int i = 0; i < count; ++i) {
         QXObject* object = old ? context->GetObject(chunk.FetchDword()) : chunk.FetchObject(context);

@@ -101,9 +101,8 @@ void DeleteOneByOne(benchmark::State& state)
         engine.context->CreateObject(QXClassIds::Group);
     for (auto _ : state) {
         together = engine.Fill(count);
-        togetherTime += seconds([&] {
-            engine.context->DestroyObjects(together.data(), count, QXDeletionFlags::ReuseIds);
-        });
+        togetherTime += seconds(
+            [&] { engine.context->DestroyObjects(together.data(), count, QXDeletionFlags::ReuseIds); });
         single = engine.Fill(count);
         const double time = seconds([&] {
             for (const QXObjectId id : single)

@@ -1,0 +1,206 @@
+#include "Sources/QXBeObject.h"
+
+#include "Sources/QXAttributeManager.h"
+#include "Sources/QXChunk.h"
+#include "Sources/QXClassRegistry.h"
+#include "Sources/QXDependencyContext.h"
+#include "Sources/QXFile.h"
+#include "Sources/QXObjectManager.h"
+#include "Sources/QXObjectState.h"
+#include "behavior/QXBehavior.h"
+#include "behavior/QXGroup.h"
+#include "behavior/QXLevel.h"
+#include "behavior/QXParameter.h"
+#include "behavior/QXParameterTypes.h"
+#include "behavior/QXScene.h"
+#include "tests/support/EngineTest.h"
+
+#include <algorithm>
+#include <random>
+#include <set>
+
+namespace {
+/// An object with an attribute that has a value, one without and one whose value is neither copied nor saved.
+class QXBeObjectTest : public EngineTest
+{
+protected:
+    QXBeObjectTest()
+    {
+        weight = Register("Weight", QXParameterTypes::Integer, 0);
+        tag = Register("Tag", QXGuid{}, 0);
+        kept = Register("Kept", QXParameterTypes::Integer,
+                        QXAttributeFlags::NotCopied | QXAttributeFlags::NotSaved);
+        for (const int type : {tag, weight, kept})
+            object->SetAttribute(type);
+        SetValue(object, weight, 7);
+    }
+
+    int Register(const char* name, const QXGuid& type, std::uint32_t flags)
+    {
+        return attributes->RegisterAttributeType(name, type, QXClassIds::BeObject, flags);
+    }
+    static QXParameter* ParameterOf(const QXBeObject* owner, int type)
+    {
+        return static_cast<QXParameter*>(owner->GetAttributeParameter(type));
+    }
+    static void SetValue(const QXBeObject* owner, int type, std::int32_t value)
+    {
+        ParameterOf(owner, type)->StoreValue(&value);
+    }
+    static std::int32_t ValueOf(const QXBeObject* owner, int type)
+    {
+        std::int32_t value = -1;
+        ParameterOf(owner, type)->CopyValueOut(&value);
+        return value;
+    }
+
+    QXAttributeManager* attributes = context->GetAttributeManager();
+    QXBeObject* object = Create<QXBeObject>(QXClassIds::BeObject, "Box");
+    int weight = -1;
+    int tag = -1;
+    int kept = -1;
+};
+
+TEST_F(QXBeObjectTest, RestoresItsAttributesFromACapture)
+{
+    const std::unique_ptr<QXChunk> state = QXSaveObjectState(object, ~0u);
+    SetValue(object, weight, 8);
+    SetValue(object, kept, 9);
+    object->RemoveAttribute(tag);
+    EXPECT_EQ(QXLoadObjectState(object, state.get()), 0);
+    EXPECT_EQ(ValueOf(object, weight), 7);
+    EXPECT_EQ(ValueOf(object, kept), 9);
+    EXPECT_TRUE(object->HasAttribute(tag));
+    EXPECT_EQ(object->GetAttributeParameter(tag), nullptr);
+
+    EXPECT_FALSE(object->SetAttribute(weight));
+    EXPECT_FALSE(object->SetAttribute(1000));
+    const int levelsOnly = attributes->RegisterAttributeType("Level", QXGuid{}, QXClassIds::Level, 0);
+    EXPECT_FALSE(object->SetAttribute(levelsOnly));
+}
+
+TEST_F(QXBeObjectTest, CopiesTakeAlongWhatTheOptionsSay)
+{
+    auto* script = Create<QXBehavior>(QXClassIds::Behavior, "Script");
+    script->UseGraph();
+    script->SetType(QXBehaviorType::Script);
+    script->SetOwner(object);
+    object->AddScript(script);
+    object->SetPriority(40000);
+    auto* group = Create<QXGroup>(QXClassIds::Group);
+    group->AddObject(object);
+    for (std::uint32_t options = 0; options < 8; ++options) {
+        QXDependencyOptions chosen = QXCopyDependencyOptions(QXDependencyMode::Copy);
+        chosen.masks[QXClassIds::BeObject] = options;
+        auto* copy = static_cast<QXBeObject*>(context->CopyObject(object, &chosen));
+        ASSERT_NE(copy, nullptr);
+        EXPECT_EQ(copy->GetPriority(), 32000);
+        ASSERT_EQ(copy->GetScriptCount(), (options & 1) != 0 ? 1 : 0);
+        EXPECT_NE(copy->GetScript(0), script);
+        ASSERT_EQ(copy->GetAttributeCount(), (options & 2) != 0 ? 2 : 0);
+        if (copy->GetAttributeCount() > 0) {
+            EXPECT_NE(copy->GetAttributeParameter(weight), object->GetAttributeParameter(weight));
+            EXPECT_EQ(ValueOf(copy, weight), 7);
+        }
+        EXPECT_EQ(copy->IsInGroup(group), (options & 4) != 0);
+    }
+}
+
+TEST_F(QXBeObjectTest, TakesItsParametersAlongWhenItGoes)
+{
+    static std::vector<int> removed;
+    removed.clear();
+    for (const int type : {tag, weight, kept})
+        attributes->SetAttributeCallback(
+            type, [](int which, int set, QXBeObject*, void*) { removed.push_back(set == 0 ? which : -1); },
+            nullptr);
+    const QXObjectId outliving = object->GetAttributeParameter(kept)->GetId();
+    context->DestroyObject(object);
+    EXPECT_EQ(removed, (std::vector<int>{tag, weight, kept}));
+    EXPECT_EQ(context->CountObjectsOfClass(QXClassIds::ParameterOut), 1);
+    EXPECT_NE(context->GetObject(outliving), nullptr);
+}
+
+TEST_F(QXBeObjectTest, KnowsItsScenes)
+{
+    std::mt19937 random(5);
+    std::vector<QXScene*> scenes;
+    std::set<QXScene*> joined;
+    for (int step = 0; step < 2000; ++step) {
+        const unsigned action = random() % 10;
+        if (scenes.size() < 100 && (action < 2 || scenes.empty())) {
+            scenes.push_back(Create<QXScene>(QXClassIds::Scene));
+            continue;
+        }
+        QXScene* scene = scenes[random() % scenes.size()];
+        if (action < 5) {
+            object->JoinScene(scene, true);
+            joined.insert(scene);
+        } else if (action < 9) {
+            object->LeaveScene(scene, true);
+            joined.erase(scene);
+        } else {
+            std::erase(scenes, scene);
+            joined.erase(scene);
+            context->DestroyObject(scene);
+        }
+        ASSERT_EQ(object->GetSceneCount(), static_cast<int>(joined.size()));
+    }
+    std::set<QXScene*> listed;
+    for (int i = 0; i < object->GetSceneCount(); ++i)
+        listed.insert(object->GetScene(i));
+    EXPECT_EQ(listed, joined);
+    EXPECT_EQ(object->GetScene(object->GetSceneCount()), nullptr);
+    object->RemoveFromAllScenes();
+    EXPECT_EQ(object->GetSceneCount(), 0);
+}
+
+TEST_F(QXBeObjectTest, AttributesListTheObjectsOfTheCurrentScene)
+{
+    EXPECT_TRUE(attributes->GetObjectsWithAttribute(tag).IsEmpty());
+    auto* level = Create<QXLevel>(QXClassIds::Level);
+    context->SetCurrentLevel(level);
+    level->AddObject(object);
+    ASSERT_EQ(attributes->GetObjectsWithAttribute(tag).Count(), 1);
+    EXPECT_EQ(attributes->GetObjectsWithAttribute(tag)[0], object);
+    context->ListObjectsOfClass(QXClassIds::BeObject, true);
+    EXPECT_TRUE(attributes->GetObjectsWithAttribute(1000).IsEmpty());
+    level->GetLevelScene()->RemoveObjectEntry(object);
+    EXPECT_TRUE(attributes->GetObjectsWithAttribute(tag).IsEmpty());
+}
+
+TEST_F(QXBeObjectTest, AttributeTypesAreRenumberedByName)
+{
+    attributes->SetAttributeCategory(weight, "Physics");
+    const std::unique_ptr<QXChunk> data = attributes->SaveData(context->CreateSceneFile().get());
+    EXPECT_TRUE(attributes->WasSaved(weight));
+    EXPECT_FALSE(attributes->WasSaved(kept));
+    const std::unique_ptr<QXChunk> state = QXSaveObjectState(object, ~0u);
+
+    MakeContext();
+    attributes = context->GetAttributeManager();
+    Register("Other", QXGuid{}, 0);
+    const int newTag = Register("Tag", QXGuid{}, QXAttributeFlags::Permanent);
+    EXPECT_EQ(attributes->LoadSavedData(data.get(), context->CreateSceneFile().get()), 0);
+    const int newWeight = attributes->GetAttributeTypeByName("Weight");
+    EXPECT_EQ(attributes->GetAttributeTypeByName("Tag"), newTag);
+    EXPECT_EQ(attributes->GetAttributeTypeByName("Kept"), -1);
+    EXPECT_EQ(attributes->GetAttributeParameterGuid(newWeight), QXParameterTypes::Integer);
+    EXPECT_EQ(attributes->GetAttributeCategory(newWeight), attributes->GetCategoryIndex("Physics"));
+
+    // What is saved holds the numbers of its own time.
+    const std::int32_t table[] = {newWeight, newTag};
+    state->TranslateManagerInts(attributes->GetGuid(), table, 2);
+    auto* loaded = Create<QXBeObject>(QXClassIds::BeObject);
+    QXLoadObjectState(loaded, state.get());
+    EXPECT_EQ(ValueOf(loaded, newWeight), 7);
+    EXPECT_TRUE(loaded->HasAttribute(newTag));
+
+    // A clear-all frees the slots of types that aren't permanent; the last one is taken first.
+    context->ClearAll();
+    EXPECT_EQ(attributes->GetAttributeTypeByName("Tag"), newTag);
+    EXPECT_EQ(attributes->GetCategoryIndex("Physics"), -1);
+    EXPECT_EQ(Register("A", QXGuid{}, 0), 2);
+    EXPECT_EQ(Register("B", QXGuid{}, 0), 0);
+}
+} // namespace

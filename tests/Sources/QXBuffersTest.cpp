@@ -1,0 +1,61 @@
+#include "Sources/QXBuffers.h"
+
+#include "Sources/QXImageFile.h"
+#include "Sources/QXPicture.h"
+#include "Sources/QXStreamWriter.h"
+#include "tests/support/EngineTest.h"
+#include "tests/support/FakeImageReader.h"
+#include "tests/support/TempFolder.h"
+
+#include <random>
+
+namespace {
+TEST(QXBuffers, UnpackToWhatWasPackedOrToNothing)
+{
+    std::vector<std::uint8_t> data(4096);
+    int packedSize = 0;
+    std::mt19937 random(1);
+    std::ranges::generate(data, [&] { return static_cast<std::uint8_t>(random()); });
+    EXPECT_EQ(QXCompressBuffer(data.data(), 4096, packedSize, 9), nullptr);
+
+    std::fill(data.begin(), data.end(), 7);
+    const auto packed = QXCompressBuffer(data.data(), 4096, packedSize, 9);
+    ASSERT_NE(packed, nullptr);
+    EXPECT_LT(packedSize, 100);
+    const auto unpacked = QXExpandBuffer(4096, packed.get(), packedSize);
+    ASSERT_NE(unpacked, nullptr);
+    EXPECT_TRUE(std::equal(data.begin(), data.end(), unpacked.get()));
+    for (const int wrong : {4095, 4097, 0, -1, 0x7FFFFFFF})
+        EXPECT_EQ(QXExpandBuffer(wrong, packed.get(), packedSize), nullptr) << wrong;
+    EXPECT_EQ(QXExpandBuffer(4096, packed.get(), packedSize - 1), nullptr);
+
+    EXPECT_EQ(QXChecksum(nullptr, 0, 5), 5u);
+    EXPECT_EQ(QXChecksum("abc", 3, 1), QXChecksum("c", 1, QXChecksum("ab", 2, 1)));
+}
+
+class QXImageFile : public EngineTest
+{};
+
+TEST_F(QXImageFile, IsWrittenOrReported)
+{
+    const TempFolder folder;
+    FakeImageReader::Register();
+    const QXPicture picture(2, 2, JxPixelFormats::Argb8888);
+    const std::string file = folder.File("a.fake");
+    EXPECT_EQ(QXSaveImageFile(nullptr, picture.desc), 0);
+    EXPECT_EQ(QXSaveImageFile(folder.File("a.none").c_str(), picture.desc), 0);
+    EXPECT_EQ(QXSaveImageFile(folder.File("missing/a.fake").c_str(), picture.desc), 0);
+    EXPECT_EQ(QXSaveImageFile(file.c_str(), picture.desc), 1);
+    EXPECT_GT(std::filesystem::file_size(file), 0u);
+    const QXPicture small(3, 2, JxPixelFormats::Rgb565);
+    EXPECT_EQ(QXSaveImageFile(file.c_str(), small.desc), 1);
+}
+
+TEST(QXStreamWriterTest, ReportsAFullDisk)
+{
+    QXFileStreamWriter writer;
+    if (!writer.Open("/dev/full"))
+        GTEST_SKIP();
+    EXPECT_EQ(writer.Write("abc", 3), 0);
+}
+} // namespace
