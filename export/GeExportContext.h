@@ -148,9 +148,12 @@ public:
     // Passes over the finished scene. They write what they do to the log and answer how much they changed; -1
     // when they couldn't run.
 
+    /// Turns all lengths into another unit.
     int RescaleScene(float factor);
     /// Mode 0 takes the nearest power, 1 the lower and 2 the higher one. Square makes both sides equal.
     int ResizeTexturesToPowerOfTwo(int mode, bool square);
+    // Of objects that are the same one stays, in the place of all others. Animations stay and share their
+    // keys.
     int ShareIdenticalTextures();
     int ShareIdenticalMaterials();
     int ShareIdenticalMeshes();
@@ -162,6 +165,13 @@ public:
     int ReduceKeys(QXAnimation* animation, float threshold);
     int ReduceBlendShapeKeys(QXAnimation* animation, float threshold);
     int SplitMeshesByMultilayerMaterial();
+
+    // Whether one object may stand in for the other. The reason why not is one line for the log; it may be
+    // null.
+
+    static bool TexturesEqual(const QXTexture& first, const QXTexture& second, JxString* reason);
+    static bool MaterialsEqual(const QXMaterial& first, const QXMaterial& second, JxString* reason);
+    static bool MeshesEqual(QXMesh& first, QXMesh& second, JxString* reason);
 
 private:
     struct KeyTraits : JxKeyTraits<GeSourceKey>

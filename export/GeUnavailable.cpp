@@ -27,33 +27,3 @@ void GeExportContext::SetCurrentCharacter(RQXCharacter*)
 {
     ReportUnavailable("Characters");
 }
-
-int GeExportContext::RescaleScene(float)
-{
-    return ReportUnavailable("RescaleScene");
-}
-
-int GeExportContext::ResizeTexturesToPowerOfTwo(int, bool)
-{
-    return ReportUnavailable("ResizeTexturesToPowerOfTwo");
-}
-
-int GeExportContext::ShareIdenticalTextures()
-{
-    return ReportUnavailable("ShareIdenticalTextures");
-}
-
-int GeExportContext::ShareIdenticalMaterials()
-{
-    return ReportUnavailable("ShareIdenticalMaterials");
-}
-
-int GeExportContext::ShareIdenticalMeshes()
-{
-    return ReportUnavailable("ShareIdenticalMeshes");
-}
-
-int GeExportContext::ShareIdenticalAnimations()
-{
-    return ReportUnavailable("ShareIdenticalAnimations");
-}
