@@ -261,16 +261,6 @@ protected:
     /// indexes calls it first, since the setters take any index. Does nothing while there are no vertices.
     void CheckIndices();
 
-    // New numbers for vertices
-
-    template <class Call>
-    void ForEachSkin(const Call& call);
-    void TakeVertices(const JxArray<int>& sources);
-    template <class Renumber>
-    void RenumberParts(int newVertexCount, const Renumber& renumber);
-    void RenumberVertices(const JxArray<int>& numbers, const JxArray<int>& sources);
-    void RemoveUnusedVertices();
-
     // Groups
 
     /// The index of the material's group; -1 when there is none.

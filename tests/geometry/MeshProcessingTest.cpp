@@ -74,7 +74,7 @@ protected:
         mesh->GetVertexUV(vertex, u, v, channel);
         float values[4] = {};
         mesh->GetChannelVertexData(vertex, numbers, values);
-        float shift = -1;
+        float shift = 0;
         QXBlendShapeData shapes;
         mesh->GetBlendShapes(shapes);
         for (const QXBlendShapeVertex& delta : shapes.targets[0].deltas) {
