@@ -42,6 +42,7 @@ void QXChunk::CopyFrom(const QXChunk& source)
         return;
     Reset();
     ownerClass = source.ownerClass;
+    referencesAreSavedIds = false;
     TakeHeader(source);
     if (source.writer != nullptr)
         SetContent(source.writer->Layout());

@@ -155,8 +155,12 @@ QXSceneFile::QXSceneFile(QXEngineContext* context) : context(context)
 QXSceneFile::~QXSceneFile()
 {
     Reset();
-    if (context != nullptr)
-        context->SetSaveMarkers({});
+    if (context == nullptr)
+        return;
+    context->SetSaveMarkers({});
+    // A save that was never completed ends here.
+    if (context->GetSavingFile() == this)
+        context->SetSavingFile(nullptr);
 }
 
 void QXSceneFile::Reset()

@@ -211,6 +211,8 @@ TEST_F(QXSceneFileTest, SaysWhatWentWrongAndSavesAgain)
     EXPECT_EQ(Save(PathOf("missing/folder.zko"), {object}), -50);
     EXPECT_EQ(Save("/dev/full", {object}), -49);
     EXPECT_FALSE(context->IsSaving());
+    EXPECT_EQ(context->CreateSceneFile()->BeginSave(PathOf("left.zko").c_str(), Everything), 0);
+    EXPECT_FALSE(context->IsSaving());
     EXPECT_EQ(Save(PathOf("good.zko"), {object}), 0);
     EXPECT_EQ(SceneFileReader(PathOf("good.zko")).objects.size(), 1u);
 }
@@ -224,6 +226,8 @@ TEST_F(QXSceneFileTest, CarriesFilesAlongByTheirNames)
     JxString name = PathOf("a.txt").c_str();
     EXPECT_TRUE(file->AddIncludedFile(name, -1));
     name = "elsewhere/A.TXT";
+    EXPECT_FALSE(file->AddIncludedFile(name, -1));
+    name = (std::string(300, 'd') + "/a.txt").c_str();
     EXPECT_FALSE(file->AddIncludedFile(name, -1));
     name = PathOf("b.txt").c_str();
     EXPECT_TRUE(file->AddIncludedFile(name, -1));
