@@ -83,8 +83,8 @@ public:
     /// False without a main render context; the matrices stay as they are then.
     virtual bool BuildBoneMatrices(QXEngineContext* context) = 0;
 
-    /// Write all vertices of the skin, with strides in bytes. Either may lack normals. False when there is
-    /// nothing to write or to write to.
+    /// Write so many vertices, or all that the skin has, with strides in bytes. Normals may be null. False
+    /// when there is nothing to write or to write to.
     virtual bool DeformPointsAndNormals(int count, void* points, int pointStride, void* normals,
                                         int normalStride) = 0;
     virtual bool DeformPoints(int count, void* points, int pointStride) = 0;

@@ -130,12 +130,12 @@ public:
             order.PushBack(order.Count());
         }
         std::stable_sort(order.begin(), order.end(), [&](int a, int b) { return totals[a] > totals[b]; });
-        standIns.Resize(bones.Count());
-        for (int i = 0; i < order.Count(); ++i)
-            standIns[order[i]] = i < keptCount ? i : FindKeptAbove(bones[order[i]].FetchBoneEntity());
         newIndexes.Resize(bones.Count());
-        for (int i = 0; i < order.Count(); ++i)
+        standIns.Resize(bones.Count());
+        for (int i = 0; i < order.Count(); ++i) {
             newIndexes[order[i]] = std::min(i, keptCount);
+            standIns[order[i]] = i < keptCount ? i : FindKeptAbove(bones[order[i]].FetchBoneEntity());
+        }
     }
 
     JxArray<RQXSkinBoneData> CopyKept() const

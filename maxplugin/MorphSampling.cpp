@@ -29,8 +29,12 @@ void Max2Zko::ConvertDeformation(Node& node)
         return;
     if ((exportsShapes || options.convertToSkin) && ConvertPhysiqueToSkin(node, *entity))
         return;
-    if (!object->ValidityAt(0).Covers(hostInterface->AnimationRange()))
+    if (object->ValidityAt(0).Covers(hostInterface->AnimationRange()))
+        return;
+    if (entity->GetActiveMesh() != nullptr)
         SampleDeformation(node, *entity);
+    else
+        ReportNotConverted("deformation of", node.name);
 }
 
 void Max2Zko::SampleDeformation(Node& node, RQX3dEntity& entity)

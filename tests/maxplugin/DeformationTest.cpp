@@ -1,6 +1,6 @@
-#include "animation/QXMorphController.h"
 #include "animation/QXObjectAnimation.h"
 #include "animation/QXSkin.h"
+#include "animation/RQXMorphController.h"
 #include "geometry/mesh/QXMesh.h"
 #include "mathlib/JxTransform.h"
 #include "maxplugin/HostAxes.h"
@@ -135,6 +135,22 @@ TEST_F(Deformation, MovingMeshesBecomeMorphs)
     EXPECT_EQ(MorphOf("Face"), nullptr);
     EXPECT_FALSE(Max2Zko::FindModifier(*scene->FindNode("Face"), MorpherClass)
                      .modifier->HasFlags(ModifierFlags::Disabled));
+}
+
+TEST_F(Deformation, PatchesMorphByTheirControlPoints)
+{
+    const Node& node = *scene->FindNode("Sheet");
+    const Evaluated<PatchObject> source = Max2Zko::EvalPatchObject(node, Frame(10));
+    const std::size_t pointCount = source->patchMesh.vertices.size() + source->patchMesh.vectors.size();
+    const Point3 lastVector = source->patchMesh.vectors.back();
+    RQXMorphController morph;
+    for (const int frame : {10, 10, 20})
+        EXPECT_TRUE(exporter->SamplePatchMorphKey(morph, node, Frame(frame)));
+    ASSERT_EQ(morph.GetKeyCount(), 2);
+    const QXMorphKey& key = *morph.FetchKey(0);
+    ASSERT_EQ(key.GetVertexCount(), static_cast<int>(pointCount));
+    EXPECT_EQ(key.GetPositions()[key.GetVertexCount() - 1],
+              SwapAxes(lastVector * Max2Zko::ObjectOffsetMatrix(node)));
 }
 
 } // namespace
