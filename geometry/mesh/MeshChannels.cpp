@@ -117,16 +117,13 @@ void QXMeshChannel::SetOwnTriangles(const std::uint32_t* triangles, int indexCou
 
 void QXMeshChannel::CollectVertexIndices(JxArray<std::uint32_t>& out) const
 {
-    const auto collect = [&](const QXChannelIndexList& list) {
+    ForEachList([&](const QXChannelIndexList& list) {
         for (std::uint16_t place : list.indices)
             out.PushBack(list.vertexTable[place]);
-    };
-    collect(indexList);
-    for (const QXChannelIndexList& list : extraIndexLists)
-        collect(list);
+    });
 }
 
-QXShaderBinding QXMeshChannel::GetShaderBinding() const
+QXResolvedMaterial QXMeshChannel::GetShaderBinding() const
 {
     QXShaderData* const materialData = material != nullptr ? material->GetShaderData(true) : nullptr;
     if (materialData != nullptr && technique != QXShaderData::NoTechnique)

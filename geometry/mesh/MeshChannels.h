@@ -1,6 +1,7 @@
 #pragma once
 
 #include "geometry/mesh/MeshTypes.h"
+#include "render/QXResolvedMaterial.h"
 #include "render/RasterizerIndex.h"
 #include "render/rasterizer/QXRenderStates.h"
 #include "render/rasterizer/QXVertexFormat.h"
@@ -19,15 +20,6 @@ struct QXChannelIndexList
     JxArray<std::uint32_t> vertexTable; ///< the mesh's vertex at each place; empty for all in their order
     RasterizerIndex vertexBuffer;
     int vertexCount = 0; ///< 0 when there is nothing to draw
-};
-
-/// With what a channel is drawn.
-struct QXShaderBinding
-{
-    QXMaterial* used = nullptr;
-    QXMaterial* askedFor = nullptr;
-    QXShaderData* shaderData = nullptr;
-    int technique = -1;
 };
 
 /// A further layer of a mesh: texture coordinates or other numbers for each vertex, with a material and the
@@ -82,7 +74,8 @@ public:
 
     // Drawing
 
-    QXShaderBinding GetShaderBinding() const;
+    /// The material with the shader that the channel has for itself. Without shader data it has none.
+    QXResolvedMaterial GetShaderBinding() const;
     /// Whether the channel is drawn over the materials, in a pass of its own.
     bool IsPass() const
     {

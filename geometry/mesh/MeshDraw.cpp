@@ -75,10 +75,8 @@ QXResolvedMaterial Resolve(const QXRenderContext& view, QXMaterial* material)
 /// A channel may have a shader of its own.
 QXResolvedMaterial Resolve(const QXRenderContext& view, const QXMeshChannel& channel)
 {
-    const QXShaderBinding own = channel.GetShaderBinding();
-    return own.shaderData != nullptr
-               ? QXResolvedMaterial{own.used, own.askedFor, own.shaderData, own.technique}
-               : Resolve(view, channel.material);
+    const QXResolvedMaterial own = channel.GetShaderBinding();
+    return own.shaderData != nullptr ? own : Resolve(view, channel.material);
 }
 
 } // namespace

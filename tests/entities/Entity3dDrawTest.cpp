@@ -14,7 +14,7 @@ using RenderFlags = QX3dRenderFlags;
 class Entity3dDraw : public RenderEngineTest
 {
 protected:
-    Entity3dDraw() : view(*manager)
+    Entity3dDraw() : view(*manager, context)
     {
         view.rasterizerContext->ApplyViewport({0, 0, 100, 100, 0.0f, 1.0f});
         view.rasterizerContext->SetTransform(QXTransformKind::Projection,
@@ -136,6 +136,35 @@ TEST_F(Entity3dDraw, CallbacksRunAroundTheMeshOrInItsPlace)
         [](QXRenderContext*, RQXRenderObject* object, std::intptr_t) { object->ClearDrawCallbacks(); }, 0);
     EXPECT_EQ(draw(), "b1") << "the list may go while it is used";
     EXPECT_EQ(draw(), "1");
+}
+
+TEST_F(Entity3dDraw, SkinnedEntitiesAreWhereTheirBonesTakeThem)
+{
+    RQX3dEntity* const bone = CreateEntity();
+    RQX3dEntity* const entity = CreateEntity();
+    entity->SelectMesh(CreateTriangle());
+    QXSkin& skin = *entity->MakeSkin();
+    skin.StoreObjectBindMatrix(JxMat4());
+    skin.ResizeBones(1);
+    skin.FetchBoneRecord(0)->AttachBoneEntity(bone);
+    skin.FetchBoneRecord(0)->StoreBindMatrix(JxMat4());
+    skin.ResizeVertices(3);
+    for (int i = 0; i < 3; ++i) {
+        JxVec3 position;
+        entity->GetActiveMesh()->GetVertexPosition(i, position);
+        QXSkinVertexData* const vertex = skin.FetchVertexRecord(i);
+        vertex->StoreInitialPosition(position);
+        vertex->ResizeInfluences(1);
+        vertex->StoreWeight(0, 1.0f);
+    }
+
+    bone->SetLocation({0.0f, 0.0f, -50.0f});
+    entity->Draw(&view, 0);
+    EXPECT_TRUE(RasterizerRecorder::Instance().draws.empty()) << "behind the viewpoint";
+    bone->SetLocation({0.0f, 0.0f, 10.0f});
+    entity->Draw(&view, 0);
+    ASSERT_EQ(RasterizerRecorder::Instance().draws.size(), 1u);
+    EXPECT_EQ(RasterizerRecorder::Instance().draws[0].vertices.at(0).position.z, 10.0f);
 }
 
 TEST_F(Entity3dDraw, MirroredEntitiesTurnTheWindingForTheirOwnDrawing)
