@@ -63,6 +63,9 @@ public:
             call(*primitive);
     }
 
+    /// Draws all primitives with the present states.
+    void DrawAll(QXRasterizerContext& target);
+
     QXMaterial* material;
     std::uint32_t flags = 0;
     JxArray<int> faceList; ///< empty when one group has all faces

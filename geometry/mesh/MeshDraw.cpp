@@ -106,21 +106,23 @@ void QX65KPrimitive::Draw(QXRasterizerContext& target) const
     }
 }
 
+void QXMaterialGroup::DrawAll(QXRasterizerContext& target)
+{
+    if (vertexCount != 0)
+        ForEachPrimitive([&](const QX65KPrimitive& primitive) { primitive.Draw(target); });
+}
+
 void QXMeshChannel::Draw(QXRasterizerContext& target, RQXMesh& mesh) const
 {
+    const auto& groups = mesh.GetGroups();
+    if (HasFlags(QXChannelFlags::DrawsGroups | QXChannelFlags::ListedGroups) && !materials.IsEmpty()) {
+        for (const int index : materials)
+            groups[index + 1]->DrawAll(target);
+        return;
+    }
     if (HasFlags(QXChannelFlags::DrawsGroups)) {
-        const auto drawGroup = [&](QXMaterialGroup& group) {
-            if (group.vertexCount != 0)
-                group.ForEachPrimitive([&](const QX65KPrimitive& primitive) { primitive.Draw(target); });
-        };
-        const auto& groups = mesh.GetGroups();
-        if (HasFlags(QXChannelFlags::ListedGroups) && !materials.IsEmpty()) {
-            for (const int index : materials)
-                drawGroup(*groups[index + 1]);
-        } else {
-            for (const std::unique_ptr<QXMaterialGroup>& group : groups)
-                drawGroup(*group);
-        }
+        for (const std::unique_ptr<QXMaterialGroup>& group : groups)
+            group->DrawAll(target);
         return;
     }
     ForEachList([&](const QXChannelIndexList& list) {
@@ -137,11 +139,6 @@ void QXMeshChannel::Draw(QXRasterizerContext& target, RQXMesh& mesh) const
 void RQXMesh::DrawMaterialGroup(QXRasterizerContext& target, QXMaterialGroup& group,
                                 const RQX3dEntity* entity)
 {
-    if (group.vertexCount == 0)
-        return;
-    const auto draw = [&] {
-        group.ForEachPrimitive([&](const QX65KPrimitive& primitive) { primitive.Draw(target); });
-    };
     const std::uint32_t flags = entity != nullptr ? entity->GetRenderFlags() : 0;
     std::optional<ScopedState> depthFunction;
     std::optional<ScopedState> depthWrite;
@@ -151,10 +148,10 @@ void RQXMesh::DrawMaterialGroup(QXRasterizerContext& target, QXMaterialGroup& gr
         depthWrite.emplace(target, State::DepthWrite).Set(0);
     if ((group.flags & QXMaterialGroup::Flags::TwoSidedTransparent) != 0) {
         target.WriteRenderState(State::CullMode, QXCullMode::Clockwise);
-        draw();
+        group.DrawAll(target);
         target.WriteRenderState(State::CullMode, QXCullMode::CounterClockwise);
     }
-    draw();
+    group.DrawAll(target);
 }
 
 // Meshes
@@ -255,21 +252,25 @@ RQXMesh::Override RQXMesh::FindOverride(const DrawJob& job) const
     return {};
 }
 
+/// Hands all faces to the batches alike.
+void RQXMesh::FileGroups(const DrawJob& job, const QXResolvedMaterial& with, std::uint32_t batchFlags,
+                         int pass)
+{
+    for (const std::unique_ptr<QXMaterialGroup>& group : groups)
+        if (group->vertexCount != 0)
+            job.view.GetActiveBatcher()->AddToMaterialBatch(*job.batches, {with, vertexFormat, batchFlags},
+                                                            {this, job.entity, group.get(), nullptr}, nullptr,
+                                                            pass);
+}
+
 /// Draws all faces alike.
 void RQXMesh::DrawWithOverride(const DrawJob& job, const Override& override)
 {
-    if (job.batches != nullptr) {
-        const PrimitiveBatchKey key{override.with, vertexFormat, override.isLit ? BatchFlags() : 0};
-        for (const std::unique_ptr<QXMaterialGroup>& group : groups)
-            if (group->vertexCount != 0)
-                job.view.GetActiveBatcher()->AddToMaterialBatch(
-                    *job.batches, key, {this, job.entity, group.get(), nullptr}, nullptr, 0);
-        return;
-    }
+    if (job.batches != nullptr)
+        return FileGroups(job, override.with, override.isLit ? BatchFlags() : 0, 0);
     const auto draw = [&] {
         for (const std::unique_ptr<QXMaterialGroup>& group : groups)
-            if (group->vertexCount != 0)
-                group->ForEachPrimitive([&](const QX65KPrimitive& primitive) { primitive.Draw(job.target); });
+            group->DrawAll(job.target);
     };
     job.target.WriteRenderState(State::Clipping, job.clips);
     if (QXDrawWithShader(&job.view, override.with, job.entity, draw))
@@ -366,24 +367,16 @@ void RQXMesh::DrawWireframeLayer(const DrawJob& job)
     QXMaterial* const layer = FindDefaultMaterial(QXDefaultMaterial::WireframeLayer);
     if (layer == nullptr)
         return;
-    if (job.batches != nullptr) {
-        const PrimitiveBatchKey key{
-            {layer, layer, nullptr, QXShaderData::NoTechnique},
-            vertexFormat,
-            PrimitiveBatchKey::Flags::Lit |
-                PrimitiveBatchKey::BlendFlags(QXBlendFactor::One, QXBlendFactor::Zero)};
-        for (const std::unique_ptr<QXMaterialGroup>& group : groups)
-            if (group->vertexCount != 0)
-                job.view.GetActiveBatcher()->AddToMaterialBatch(
-                    *job.batches, key, {this, job.entity, group.get(), nullptr}, nullptr, 1);
-        return;
-    }
+    if (job.batches != nullptr)
+        return FileGroups(job, {layer, layer, nullptr, QXShaderData::NoTechnique},
+                          PrimitiveBatchKey::Flags::Lit |
+                              PrimitiveBatchKey::BlendFlags(QXBlendFactor::One, QXBlendFactor::Zero),
+                          1);
     const NearerProjection nearer(job.target, WireframeFactor);
     layer->ApplyToContext(&job.view, true, 0);
     job.target.WriteRenderState(State::Lighting, 1);
     for (const std::unique_ptr<QXMaterialGroup>& group : groups)
-        if (group->vertexCount != 0)
-            group->ForEachPrimitive([&](const QX65KPrimitive& primitive) { primitive.Draw(job.target); });
+        group->DrawAll(job.target);
 }
 
 /// Draws the channels that found no texture stage, one after another over the materials.

@@ -379,6 +379,7 @@ private:
 
     void DrawFaces(const DrawJob& job);
     Override FindOverride(const DrawJob& job) const;
+    void FileGroups(const DrawJob& job, const QXResolvedMaterial& with, std::uint32_t batchFlags, int pass);
     void DrawWithOverride(const DrawJob& job, const Override& override);
     void SetUpStages(const DrawJob& job) const;
     void DrawGroups(const DrawJob& job);
