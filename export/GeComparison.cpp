@@ -11,6 +11,7 @@
 
 #include <cmath>
 #include <cstdarg>
+#include <cstring>
 
 namespace {
 bool IsNear(float a, float b)
@@ -64,6 +65,22 @@ JxString ValueText(QXParameter* parameter)
     if (size > 0)
         parameter->FormatValueText(text.Data());
     return text;
+}
+
+/// Finds the first row that may differ, in pictures of one size and format. Most pictures begin alike.
+int SkipEqualRows(QXTexture& a, QXTexture& b, int slot)
+{
+    JxImageDesc image;
+    a.DescribeSlotImage(image);
+    const std::uint8_t* rows = a.SlotPixels(slot);
+    const std::uint8_t* others = b.SlotPixels(slot);
+    if (image.bitsPerPixel != 32 || !rows || !others)
+        return 0;
+    int row = 0;
+    const auto size = static_cast<std::size_t>(image.bytesPerLine);
+    while (row < image.height && std::memcmp(rows + row * size, others + row * size, size) == 0)
+        ++row;
+    return row;
 }
 
 /// The flags that say something about the mesh itself, not about what has been worked out so far.
@@ -188,7 +205,7 @@ bool HaveSameBlendShapes(const QXMesh& a, const QXMesh& b, const Difference& dif
 }
 } // namespace
 
-bool GeExportContext::TexturesEqual(const QXTexture& first, const QXTexture& second, JxString* reason)
+bool GeExportContext::TexturesEqual(QXTexture& first, QXTexture& second, JxString* reason)
 {
     const Difference difference(reason, "t1", first, "t2", second);
     if (first.SlotCount() != second.SlotCount())
@@ -218,7 +235,7 @@ bool GeExportContext::TexturesEqual(const QXTexture& first, const QXTexture& sec
         return difference.In("TransparentColor");
 
     for (int slot = 0; slot < first.SlotCount(); ++slot) {
-        for (int row = 0; row < first.ImageHeight(); ++row) {
+        for (int row = SkipEqualRows(first, second, slot); row < first.ImageHeight(); ++row) {
             for (int column = 0; column < first.ImageWidth(); ++column) {
                 if (first.PixelAt(column, row, slot) != second.PixelAt(column, row, slot))
                     return difference.In("Slot[%d].Pixel[%d][%d].Color", slot, row, column);

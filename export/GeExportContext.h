@@ -169,7 +169,7 @@ public:
     // Whether one object may stand in for the other. The reason why not is one line for the log; it may be
     // null.
 
-    static bool TexturesEqual(const QXTexture& first, const QXTexture& second, JxString* reason);
+    static bool TexturesEqual(QXTexture& first, QXTexture& second, JxString* reason);
     static bool MaterialsEqual(const QXMaterial& first, const QXMaterial& second, JxString* reason);
     static bool MeshesEqual(QXMesh& first, QXMesh& second, JxString* reason);
 

@@ -15,14 +15,16 @@ bool GeMaterialDesc::SetEffectParameter(const char* name, QXParameter* parameter
 {
     if (!name || !parameter)
         return false;
+    // Textures of different folders may have one name, or none, so the text alone wouldn't do.
+    QXObject* object = parameter->GetTypeClassId() != 0 ? parameter->ReadObjectValue() : nullptr;
+    auto* texture = QXCastObject<QXTexture>(object, QXClassIds::Texture);
     const int size = parameter->FormatValueText(nullptr);
-    if (size <= 1) // the terminator alone
+    if (size <= 1 && !texture) // at most a terminator
         return false;
     JxString text(size);
-    parameter->FormatValueText(text.Data());
-    // Textures of different folders may have one name, so the text alone wouldn't do.
-    QXObject* object = parameter->GetTypeClassId() != 0 ? parameter->ReadObjectValue() : nullptr;
-    effect.values.Insert(name, {text.CStr(), QXCastObject<QXTexture>(object, QXClassIds::Texture)});
+    if (size > 0)
+        parameter->FormatValueText(text.Data());
+    effect.values.Insert(name, {text.CStr(), texture});
     return true;
 }
 

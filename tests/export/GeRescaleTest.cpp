@@ -112,6 +112,45 @@ TEST_F(GeRescale, MeshesAndTheirShapesGrow)
     ExpectNear(shapes.baseVertices[0].normal, {0, 0, 1});
 }
 
+TEST_F(GeRescale, BonesMoveTheSameVertices)
+{
+    const JxVec3 points[] = {{0, 0, 0}, {0, 4, 0}, {2, 0, 0}};
+    GeMeshDesc description;
+    for (const JxVec3& point : points)
+        description.points.PushBack(point);
+    description.AddFace(0, 1, 2, nullptr);
+    description.BuildVertices();
+    QXMesh* mesh = scene->CreateMesh(&description, "mesh", 1, false);
+    RQX3dEntity* entity = scene->Create3dObject("entity", 1);
+    entity->SetLocation({1, 0, 0});
+    entity->SelectMesh(mesh);
+    RQX3dEntity* bone = scene->Create3dObject("bone", 2);
+    bone->SetLocation({5, 1, 0});
+
+    QXSkin* skin = entity->MakeSkin();
+    skin->StoreObjectBindMatrix(entity->GetWorldTransform());
+    skin->ResizeBones(1);
+    skin->FetchBoneRecord(0)->AttachBoneEntity(bone);
+    skin->FetchBoneRecord(0)->StoreBindMatrix(bone->GetWorldToLocal());
+    skin->ResizeVertices(3);
+    for (int i = 0; i < 3; ++i) {
+        skin->FetchVertexRecord(i)->StoreInitialPosition(points[i]);
+        skin->FetchVertexRecord(i)->ResizeInfluences(1);
+        skin->FetchVertexRecord(i)->StoreWeight(0, 1.0f);
+    }
+    bone->RotateAround({0, 0, 1}, 1.0f);
+
+    JxVec3 before;
+    JxVec3 after;
+    ASSERT_TRUE(entity->RefreshSkin());
+    mesh->GetVertexPosition(1, before);
+    EXPECT_NE(before, points[1]);
+    EXPECT_EQ(scene->RescaleScene(10), 4);
+    ASSERT_TRUE(entity->RefreshSkin());
+    mesh->GetVertexPosition(1, after);
+    ExpectNear(after * 0.1f, before);
+}
+
 TEST_F(GeRescale, MovingThingsTakeTheSameWay)
 {
     RQX3dEntity* entity = scene->Create3dObject("entity", 1);
