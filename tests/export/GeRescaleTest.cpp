@@ -8,27 +8,19 @@
 #include "entities/Camera.h"
 #include "entities/Entity3d.h"
 #include "entities/Light.h"
-#include "entities/RenderClasses.h"
 #include "entities/curves/Curve.h"
 #include "entities/curves/CurvePoint.h"
 #include "export/GeExportContext.h"
 #include "export/GeMeshDesc.h"
 #include "geometry/mesh/QXMesh.h"
-#include "tests/support/EngineTest.h"
+#include "tests/support/RenderEngineTest.h"
 
 namespace {
 constexpr float InchesToMetres = 0.0254f;
 
-class GeRescale : public EngineTest
+class GeRescale : public RenderEngineTest
 {
 protected:
-    GeRescale()
-    {
-        RQXRegisterRenderClasses();
-        MakeContext();
-        scene = std::make_unique<GeExportContext>(context, true);
-    }
-
     static void ExpectNear(const JxVec3& value, const JxVec3& expected)
     {
         EXPECT_NEAR(value.x, expected.x, 1e-5f);
@@ -36,7 +28,7 @@ protected:
         EXPECT_NEAR(value.z, expected.z, 1e-5f);
     }
 
-    std::unique_ptr<GeExportContext> scene;
+    const std::unique_ptr<GeExportContext> scene = std::make_unique<GeExportContext>(context, true);
 };
 } // namespace
 
@@ -140,6 +132,9 @@ TEST_F(GeRescale, BonesMoveTheSameVertices)
     }
     bone->RotateAround({0, 0, 1}, 1.0f);
 
+    // Bones only move what is seen.
+    FakeRenderContext view(*manager, context);
+    context->SetMainRenderContext(&view);
     JxVec3 before;
     JxVec3 after;
     ASSERT_TRUE(entity->RefreshSkin());
@@ -149,6 +144,7 @@ TEST_F(GeRescale, BonesMoveTheSameVertices)
     ASSERT_TRUE(entity->RefreshSkin());
     mesh->GetVertexPosition(1, after);
     ExpectNear(after * 0.1f, before);
+    context->SetMainRenderContext(nullptr);
 }
 
 TEST_F(GeRescale, MovingThingsTakeTheSameWay)
