@@ -53,8 +53,10 @@ int GeExportContext::FindNamedLODGlobal(const char* suffix, int digitCount)
     };
     report("FindNamedLODGlobal\n");
     JxArray<QXMesh*> allMeshes;
-    for (QXObject* object : engineContext->ListObjectsOfClass(QXClassIds::Mesh, true))
-        allMeshes.PushBack(static_cast<QXMesh*>(object));
+    for (QXObject* object : engineContext->ListObjectsOfClass(QXClassIds::Mesh, true)) {
+        if (!object->HasObjectFlags(QXObjectFlags::NeverSaved)) // as the lines of curves are
+            allMeshes.PushBack(static_cast<QXMesh*>(object));
+    }
     JxArray<RQX3dEntity*> shown; // entities with meshes
     for (QXObject* object : engineContext->ListObjectsOfClass(QXClassIds::Entity3d, true)) {
         auto* entity = static_cast<RQX3dEntity*>(object);
