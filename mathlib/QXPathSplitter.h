@@ -1,7 +1,7 @@
 #pragma once
 
 /// Bytes that a path may take, its terminator included.
-constexpr int JxMaxPath = 260;
+constexpr int JxMaxPath = 4096;
 
 /// Drive, folder, name and extension of a path. A path that is too long has four empty parts and is reported.
 class QXPathSplitter

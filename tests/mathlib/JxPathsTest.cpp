@@ -30,8 +30,8 @@ TEST(QXPathSplitter, FindsThePartsOfAPath)
         EXPECT_STREQ(parts.ExtensionPart(), extension);
     }
 
-    const std::string longest = "/" + std::string(256, 'f') + "/n";
-    EXPECT_EQ(QXPathSplitter(longest.c_str()).DirectoryPart(), longest.substr(0, 258));
+    const std::string longest = "/" + std::string(JxMaxPath - 4, 'f') + "/n";
+    EXPECT_EQ(QXPathSplitter(longest.c_str()).DirectoryPart(), longest.substr(0, JxMaxPath - 2));
     EXPECT_STREQ(QXPathSplitter((longest + "n").c_str()).NamePart(), "");
 }
 
@@ -41,7 +41,7 @@ TEST(PathMaker, AddsTheSeparatorsThatAreMissing)
     EXPECT_STREQ(PathMaker("C:", "/maps/", "a", ".bmp"), "C:/maps/a.bmp");
     EXPECT_STREQ(PathMaker(nullptr, nullptr, "a.bmp", nullptr), "a.bmp");
 
-    const std::string most(257, 'd');
+    const std::string most(JxMaxPath - 3, 'd');
     EXPECT_EQ(std::string(PathMaker("C", most.c_str(), "", "e")), "C:" + most + "\\.e");
     EXPECT_STREQ(PathMaker("C", most.c_str(), "n", "e"), "");
 }
