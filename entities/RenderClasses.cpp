@@ -14,6 +14,7 @@
 #include "geometry/material/RQXMaterial.h"
 #include "geometry/material/RQXTexture.h"
 #include "geometry/mesh/RQXMesh.h"
+#include "geometry/patch/RQXPatchMesh.h"
 #include "mathlib/JxLogger.h"
 
 namespace {
@@ -76,6 +77,8 @@ constexpr QXClassDefinition RenderClasses[] = {
      .parent = Ids::Mesh,
      .typeName = "Patch Mesh",
      .parameterGuid = {0x75FD45B5, 0x59E70E4B},
+     .create = Create<RQXPatchMesh>,
+     .release = Release<RQXPatchMesh>,
      .flags = Media,
      .toldOf = {Ids::Material}},
     {.name = "RQXAnimation",

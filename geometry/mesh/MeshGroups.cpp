@@ -113,8 +113,10 @@ void RQXMesh::RenumberGroups(const JxArray<int>& newIndexes)
 
 void RQXMesh::EnsureGroups()
 {
-    if (!HasMeshFlag(Flags::GroupsBuilt))
-        BuildMaterialGroups();
+    if (HasMeshFlag(Flags::GroupsBuilt))
+        return;
+    TessellatePatches();
+    BuildMaterialGroups();
 }
 
 int RQXMesh::GetMaterialCount()
