@@ -1,14 +1,22 @@
 #include "benchmarks/Ratio.h"
 
+#include "Sources/QXEngine.h"
+#include "Sources/QXEngineContext.h"
+#include "export/GeExportContext.h"
 #include "export/GeMeshDesc.h"
+#include "geometry/material/QXTexture.h"
 #include "geometry/mesh/RQXMesh.h"
+#include "render/QXRenderEngine.h"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <cstdlib>
+#include <cstring>
 #include <malloc.h>
+#include <memory>
 #include <new>
+#include <string>
 #include <vector>
 
 // Counts what the program allocates, for the peaks below.
@@ -16,7 +24,7 @@
 static std::size_t allocated = 0;
 static std::size_t peak = 0;
 
-void* operator new(std::size_t size)
+[[gnu::noinline]] void* operator new(std::size_t size)
 {
     void* block = std::malloc(size);
     if (!block)
@@ -26,13 +34,13 @@ void* operator new(std::size_t size)
     return block;
 }
 
-void operator delete(void* block) noexcept
+[[gnu::noinline]] void operator delete(void* block) noexcept
 {
     allocated -= malloc_usable_size(block);
     std::free(block);
 }
 
-void operator delete(void* block, std::size_t) noexcept
+[[gnu::noinline]] void operator delete(void* block, std::size_t) noexcept
 {
     operator delete(block);
 }
@@ -144,5 +152,79 @@ void FillMesh(benchmark::State& state)
     MeasureAgainst(state, copy, fill);
 }
 BENCHMARK(FillMesh)->Arg(200000)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+/// An engine with the scene of one export.
+class Scene
+{
+public:
+    Scene()
+    {
+        QXStartEngine(nullptr);
+        RegisterRenderEngine();
+        QXNewContext(context, nullptr, nullptr);
+        scene = std::make_unique<GeExportContext>(context, false);
+    }
+    ~Scene()
+    {
+        scene.reset();
+        QXDeleteContext(context);
+        QXStopEngine();
+    }
+    GeExportContext* operator->() const { return scene.get(); }
+
+private:
+    QXEngineContext* context = nullptr;
+    std::unique_ptr<GeExportContext> scene;
+};
+
+/// Compares textures that differ in their lower half only, against comparing their plain pixels.
+void ShareTextures(benchmark::State& state)
+{
+    constexpr int Size = 512;
+    const Scene scene;
+    std::vector<std::vector<std::uint32_t>> images;
+    for (int i = 0; i < state.range(0); ++i) {
+        images.emplace_back(Size * Size, 0xFF000000u);
+        images.back()[Size * Size / 2] += static_cast<std::uint32_t>(i);
+        QXPicture picture(Size, Size, JxPixelFormats::Argb8888);
+        std::memcpy(picture.pixels.get(), images.back().data(), static_cast<std::size_t>(picture.Size()));
+        scene->GetOrCreateTexture(std::to_string(i).c_str(), nullptr, 0)->SetSlotImage(0, std::move(picture));
+    }
+    const auto compare = [&] {
+        int count = 0;
+        for (std::size_t i = 0; i < images.size(); ++i) {
+            for (std::size_t j = i + 1; j < images.size(); ++j)
+                count += images[i] == images[j];
+        }
+        benchmark::DoNotOptimize(count);
+    };
+    MeasureAgainst(state, compare, [&] { benchmark::DoNotOptimize(scene->ShareIdenticalTextures()); });
+}
+BENCHMARK(ShareTextures)->Arg(200)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+/// Compares meshes of one shape and many sizes, against comparing the plain positions of their vertices.
+void ShareMeshes(benchmark::State& state)
+{
+    const Scene scene;
+    std::vector<std::vector<JxVec3>> shapes;
+    GeMeshDesc mesh = MakeSheet(200);
+    for (int i = 0; i < state.range(0); ++i) {
+        for (JxVec3& point : mesh.points)
+            point.z += 0.01f * point.x;
+        mesh.BuildVertices();
+        scene->CreateMesh(&mesh, "mesh", 0, false);
+        shapes.emplace_back(mesh.points.begin(), mesh.points.end());
+    }
+    const auto compare = [&] {
+        int count = 0;
+        for (std::size_t i = 0; i < shapes.size(); ++i) {
+            for (std::size_t j = i + 1; j < shapes.size(); ++j)
+                count += shapes[i] == shapes[j];
+        }
+        benchmark::DoNotOptimize(count);
+    };
+    MeasureAgainst(state, compare, [&] { benchmark::DoNotOptimize(scene->ShareIdenticalMeshes()); });
+}
+BENCHMARK(ShareMeshes)->Arg(2000)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 } // namespace
