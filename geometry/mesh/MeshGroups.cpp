@@ -113,6 +113,8 @@ void RQXMesh::RenumberGroups(const JxArray<int>& newIndexes)
 
 void RQXMesh::EnsureGroups()
 {
+    if (progressive != nullptr)
+        return RebuildProgressiveFaces();
     if (HasMeshFlag(Flags::GroupsBuilt))
         return;
     TessellatePatches();

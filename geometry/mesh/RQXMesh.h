@@ -217,6 +217,8 @@ public:
     bool BuildMaterialGroups();
     /// Current while the mesh has the flag GroupsBuilt.
     const JxArray<std::unique_ptr<QXMaterialGroup>>& GetGroups() const { return groups; }
+    /// Null for a mesh without levels of detail.
+    const ProgressiveMeshData* GetProgressiveData() const { return progressive.get(); }
     /// Null when there is none.
     QXMeshChannel* ChannelAt(int index) { return channels.GetAt(index); }
     const QXMeshChannel* ChannelAt(int index) const { return channels.GetAt(index); }
@@ -400,6 +402,14 @@ private:
     void ListFacesByGroup();
     void BuildPrimitives(QXMaterialGroup& group, VertexNumbering& numbering);
     void OptimizePrimitives();
+
+    // Levels of detail
+
+    void SortFacesByLifetime();
+    /// Takes the place of BuildMaterialGroups while there are levels.
+    void RebuildProgressiveFaces();
+    void CollectLevelFaces(JxArray<std::uint32_t>& indices, int level);
+    void BlendLevels(JxArray<std::uint32_t>& indices);
 
     // Vertices with new numbers
 
