@@ -208,6 +208,9 @@ private:
     void LoadNestedStates(QXChunk& chunk);
     void TakePrototype(const QXGuid& prototype, std::uint32_t blockVersion);
     void RelinkGraph();
+    void DropRings();
+    /// Whether the other is this behaviour or one that stands in it. What was seen isn't searched again.
+    bool HasPart(const QXBehavior* other, JxBitSet& seen) const;
     template <class Visit>
     bool VisitUpward(Visit visit) const;
     /// Whether the other is this behaviour or one that it stands in.

@@ -92,3 +92,27 @@ void QXBehavior::RelinkGraph()
         operation->Reconstruct();
     }
 }
+
+bool QXBehavior::HasPart(const QXBehavior* other, JxBitSet& seen) const
+{
+    if (other == this)
+        return true;
+    if (graph == nullptr || seen.TestBit(GetId()))
+        return false;
+    seen.SetBit(GetId());
+    for (const QXBehavior* part : graph->subBehaviors) {
+        if (part != nullptr && part->HasPart(other, seen))
+            return true;
+    }
+    return false;
+}
+
+// Relinking unties the graphs of scripts on its way down. Those that nobody relinks have to end as well.
+void QXBehavior::DropRings()
+{
+    for (int i = graph != nullptr ? graph->subBehaviors.Count() - 1 : -1; i >= 0; --i) {
+        JxBitSet seen;
+        if (graph->subBehaviors[i]->HasPart(this, seen))
+            graph->subBehaviors.RemoveAt(i);
+    }
+}

@@ -373,6 +373,8 @@ void QXBehavior::AfterLoad()
 {
     if ((flags & (QXBehaviorFlags::Script | QXBehaviorFlags::RelinkAfterLoad)) != 0)
         Relink();
+    else
+        DropRings();
 }
 
 void QXBehavior::BeforeDestroy()

@@ -201,26 +201,36 @@ TEST_F(QXBehaviorStateTest, CopiesActForTheCopiedOwnerOrForNobody)
 TEST_F(QXBehaviorStateTest, GraphsThatHoldThemselvesAreUntied)
 {
     constexpr std::uint32_t DataSection = 0x20;
-    QXBehavior* const graphs[] = {MakeGraph(), MakeGraph(), MakeGraph()};
     const auto file = context->CreateSceneFile();
-    for (int i = 0; i < 3; ++i) {
-        const std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Behavior);
-        chunk->BeginSection(DataSection);
-        chunk->SetObjectVersion(10);
-        chunk->PutDword(QXBehaviorFlags::RelinkAfterLoad);
-        chunk->PutDword(0x100);
-        chunk->BeginIdRun(2);
-        for (const int part : {i, (i + 1) % 3})
-            chunk->PutRunObject(graphs[part]);
-        EXPECT_EQ(graphs[i]->LoadState(chunk.get(), file.get()), 0);
+    for (const std::uint32_t flags : {+QXBehaviorFlags::RelinkAfterLoad, 0u}) {
+        QXBehavior* const graphs[] = {MakeGraph(), MakeGraph(), MakeGraph()};
+        for (int i = 0; i < 3; ++i) {
+            const std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Behavior);
+            chunk->BeginSection(DataSection);
+            chunk->SetObjectVersion(10);
+            chunk->PutDword(flags);
+            chunk->PutDword(0x100);
+            chunk->BeginIdRun(2);
+            for (const int part : {i, (i + 1) % 3})
+                chunk->PutRunObject(graphs[part]);
+            EXPECT_EQ(graphs[i]->LoadState(chunk.get(), file.get()), 0);
+        }
+        int parts = 0;
+        for (QXBehavior* graph : graphs)
+            graph->AfterLoad();
+        for (QXBehavior* graph : graphs) {
+            parts += graph->GetGraph()->subBehaviors.Count();
+            EXPECT_EQ(graph->SendCallback(QXBehaviorMessage::Reset), -1);
+            EXPECT_NE(QXSaveObjectState(graph, ~0u), nullptr);
+        }
+        EXPECT_EQ(parts, 2);
+        // What stood in it goes along.
+        context->DestroyObject(graphs[1]);
+        for (int i = 0; i < context->CountObjectsOfClass(QXClassIds::Behavior); ++i) {
+            QXObject* left = context->GetObject(context->GetObjectIdsOfClass(QXClassIds::Behavior)[i]);
+            EXPECT_EQ(static_cast<QXBehavior*>(left)->GetGraph()->subBehaviors.Count(), 0);
+        }
+        context->ClearAll();
     }
-    for (QXBehavior* graph : graphs)
-        graph->AfterLoad();
-    EXPECT_EQ(graphs[0]->GetGraph()->subBehaviors.Count(), 1);
-    EXPECT_EQ(graphs[2]->GetGraph()->subBehaviors.Count(), 0);
-    EXPECT_EQ(graphs[0]->SendCallback(QXBehaviorMessage::Reset), -1);
-    EXPECT_EQ(graphs[2]->GetTopMost(), graphs[0]);
-    context->DestroyObject(graphs[1]);
-    EXPECT_EQ(graphs[0]->GetGraph()->subBehaviors.Count(), 0);
 }
 } // namespace
