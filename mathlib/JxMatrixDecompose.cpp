@@ -252,17 +252,13 @@ JxQuat AlignAroundAxis(const JxQuat& scaleOrientation, JxVec3& scale, int distin
 JxQuat PermuteAxes(const JxQuat& scaleOrientation, JxVec3& scale)
 {
     const JxVec4 q{scaleOrientation.x, scaleOrientation.y, scaleOrientation.z, scaleOrientation.w};
-    int largest = 0;
-    int second = 1;
+    // The two largest components, ties decided as in the published algorithm.
+    int second = JxAbs(q.x) > JxAbs(q.y) ? 0 : 1;
+    int largest = JxAbs(q.z) > JxAbs(q.w) ? 2 : 3;
     if (JxAbs(q[second]) > JxAbs(q[largest]))
         JxSwap(largest, second);
-    for (int i = 2; i < 4; ++i) {
-        if (JxAbs(q[i]) > JxAbs(q[largest])) {
-            second = largest;
-            largest = i;
-        } else if (JxAbs(q[i]) > JxAbs(q[second]))
-            second = i;
-    }
+    if (const int partner = largest ^ 1; JxAbs(q[partner]) > JxAbs(q[second]))
+        second = partner;
 
     // How near q is to the nearest turn about a diagonal, about an axis by 90 degrees, and by 180 or 0
     // degrees.
@@ -374,7 +370,8 @@ JxVec3& JxSpectralDecompose(JxVec3& scale, const JxMat4& stretch, JxMat4& axes)
                 t = shared[i] / difference;
             else {
                 const double theta = 0.5 * difference / shared[i];
-                t = std::copysign(1.0 / (std::abs(theta) + std::sqrt(theta * theta + 1.0)), theta);
+                // A theta of 0 may carry either sign, which must not decide about the order of the axes.
+                t = (theta < 0.0 ? -1.0 : 1.0) / (std::abs(theta) + std::sqrt(theta * theta + 1.0));
             }
             const double c = 1.0 / std::sqrt(t * t + 1.0);
             const double s = t * c;

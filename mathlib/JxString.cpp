@@ -185,6 +185,8 @@ void JxString::KeepRange(int start, int count)
 void JxString::RemoveRange(int position, int count)
 {
     assert(position >= 0 && count >= 0 && count <= length - position);
+    if (count == 0)
+        return; // there may be no buffer
     std::memmove(Data() + position, text + position + count, length - position - count);
     SetLength(length - count);
 }

@@ -75,3 +75,14 @@ TEST(JxMatrixDecompose, FindsTheGivenPartsAgain)
 
     EXPECT_EQ(JxDecomposeMatrix(matrix, nullptr, &position, nullptr, nullptr), 1.0f);
 }
+
+TEST(JxMatrixDecompose, GivesTheFactorsOfASymmetricShearInOneOrder)
+{
+    for (const float shear : {0.5f, -0.5f}) {
+        const JxMat4 stretch{{{2, shear, 0, 0}, {shear, 2, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
+        JxVec3 scale;
+        JxMat4 axes;
+        JxSpectralDecompose(scale, stretch, axes);
+        ExpectNear(scale, {2 - shear, 2 + shear, 1}, 1e-6f);
+    }
+}
