@@ -204,10 +204,11 @@ std::unique_ptr<QXChunk> RQXObjectAnimation::SaveState(QXSceneFile* file, std::u
         chunk->PutObject(sourceA);
         chunk->PutObject(sourceB);
     }
-    if (!refers)
+    if (!refers) {
         SaveControllers(*chunk);
-    if (CountNamedControllers() > 0)
-        SaveNamedControllers(*chunk);
+        if (CountNamedControllers() > 0)
+            SaveNamedControllers(*chunk);
+    }
     chunk->Finish();
     return chunk;
 }

@@ -178,6 +178,7 @@ TEST_F(RQXObjectAnimationState, KeepsControllersSharedInFiles)
     RQXObjectAnimation* const sharer = CreateObjectAnimation();
     sharer->ShareControllers(owner);
     const std::unique_ptr<QXChunk> state = QXSaveObjectState(sharer, WholeState);
+    EXPECT_EQ(state->FindSectionWithSize(0x8000000), -1) << "the named ones are the owner's, too";
     sharer->ShareControllers(nullptr);
     EXPECT_EQ(sharer->LoadState(state.get(), nullptr), 0);
     EXPECT_EQ(sharer->FetchPositionController(), owner->FetchPositionController());
