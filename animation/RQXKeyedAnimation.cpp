@@ -113,6 +113,8 @@ void RQXKeyedAnimation::LoadObjectAnimations(QXChunk& chunk)
     previous.Swap(objectAnimations);
     rootAnimation = nullptr;
     objectAnimations.Load(GetContext(), chunk);
+    if (chunk.IsDamaged())
+        return objectAnimations.Swap(previous);
     QXObject** const end =
         std::remove_if(objectAnimations.begin(), objectAnimations.end(), [](const QXObject* object) {
             return !QXObjectDerivesFrom(object, QXClassIds::ObjectAnimation) || object->IsMarkedForDeletion();

@@ -4,6 +4,7 @@
 #include "Sources/QXVariableManager.h"
 #include "tests/mathlib/RandomMath.h"
 #include "tests/support/AnimationTest.h"
+#include "tests/support/ChunkSections.h"
 #include "tests/support/SceneFileReader.h"
 #include "tests/support/TempFolder.h"
 
@@ -287,6 +288,14 @@ TEST_F(RQXKeyedAnimationTest, ReplacesOnlyWhatALoadedStateLacks)
     ASSERT_EQ(animation->CountObjectAnimations(), 1);
     EXPECT_EQ(animation->FetchObjectAnimation(0), kept);
     EXPECT_EQ(context->GetObject(dropped), nullptr);
+
+    const std::unique_ptr<QXChunk> damaged = MakeChunk(10, [](QXChunk& chunk) {
+        chunk.BeginSection(0x1000);
+        chunk.BeginIdRun(1000);
+    });
+    EXPECT_EQ(animation->LoadState(damaged.get(), nullptr), -22);
+    ASSERT_EQ(animation->CountObjectAnimations(), 1);
+    EXPECT_EQ(animation->FetchObjectAnimation(0), kept);
 }
 
 TEST_F(RQXKeyedAnimationTest, BindsBodyPartsByName)
