@@ -1,4 +1,5 @@
 #include "Sources/QXClassRegistry.h"
+#include "behavior/QXLevel.h"
 #include "entities/Entity3d.h"
 #include "geometry/mesh/QXMesh.h"
 #include "mathlib/JxQuat.h"
@@ -19,6 +20,15 @@ constexpr float ShortAxis = 0.01f;
 
 /// Upright directions shorter than this, squared, say nothing.
 constexpr float ShortUp = 0.1f;
+
+/// Scenes from files that are older rely on entities that never aim straight up or down.
+bool AimsUpAndDown()
+{
+    constexpr std::uint32_t since = 0x20080307;
+    const std::uint32_t version = QXGetLoadedFileVersion(); // day, month and year
+    const std::uint32_t date = version << 16 | (version >> 8 & 0xFF00) | version >> 24;
+    return version == 0 || date >= since;
+}
 
 JxVec3 WithoutZeros(const JxVec3& scale)
 {
@@ -87,6 +97,8 @@ void RQX3dEntity::AimAt(const JxVec3& point, const RQX3dEntity* reference, bool 
             right = -right;
             up = -up;
         }
+    } else if (!AimsUpAndDown()) {
+        return;
     } else {
         // Straight up or down: the y axis stays as close as possible to where it was.
         JxVec3 hint;

@@ -1,3 +1,4 @@
+#include "behavior/QXLevel.h"
 #include "tests/mathlib/RandomMath.h"
 #include "tests/support/RenderEngineTest.h"
 
@@ -38,6 +39,15 @@ TEST_F(Entity3dTransform, AimsAtPoints)
         ExpectNear(world.GetRow(2), expected.direction * 4.0f, 1e-5f);
         ExpectNear(world.GetRow(3), position, 0.0f);
     }
+
+    // With a scene from before 7 March 2008 nothing aims straight up or down.
+    for (const auto& [version, height] : {std::pair{0x06032008u, 0.0f}, {0x07032008u, 1.0f}}) {
+        QXSetLoadedFileVersion(version);
+        RQX3dEntity* entity = CreateEntity();
+        entity->AimAt({0.0f, 5.0f, 0.0f});
+        EXPECT_EQ(entity->GetWorldTransform().GetRow(2).y, height);
+    }
+    QXSetLoadedFileVersion(0);
 }
 
 TEST_F(Entity3dTransform, TurnsAndMovesInTheFrameOfAReference)
