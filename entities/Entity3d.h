@@ -30,7 +30,8 @@ struct QX3dEntityFlags
         HasOwningPlace = 0x10000, ///< in files
         HasParent = 0x20000,      ///< in files
         HasJointLimits = 0x40000, ///< in files of body parts
-        HasUnitBox = 0x80000,     ///< helpers of an editor get a box of size 2 when they are loaded; portals
+        HasUnitBox = 0x80000,     ///< helpers of an editor get a box of size 2 when they are loaded
+        Portal = HasUnitBox,      ///< one sees from one place into another through it
         HasPriority = 0x100000,   ///< in files
         SkinsInHardware = 0x40000000,
         StepsItself = 0x80000000, ///< characters

@@ -10,6 +10,7 @@
 #include "entities/characters/Character.h"
 #include "entities/curves/Curve.h"
 #include "entities/curves/CurvePoint.h"
+#include "entities/grids/Place.h"
 #include "entities/sprites/Entity2d.h"
 #include "geometry/material/RQXMaterial.h"
 #include "geometry/material/RQXTexture.h"
@@ -205,6 +206,8 @@ constexpr QXClassDefinition RenderClasses[] = {
      .parent = Ids::Entity3d,
      .typeName = "Place",
      .parameterGuid = {0x249530ED, 0x4C0865F3},
+     .create = Create<RQXPlace>,
+     .release = Release<RQXPlace>,
      .toldOf = {Ids::Entity3d, Ids::Level, Ids::Camera},
      .optionCounts = {1, 1, 0, 1},
      .options = {{"Portals"}}},

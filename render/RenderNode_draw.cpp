@@ -1,6 +1,6 @@
 #include "Sources/QXClassRegistry.h"
 #include "Sources/QXRenderContext.h"
-#include "entities/Entity3d.h"
+#include "entities/grids/Place.h"
 #include "mathlib/JxTimer.h"
 #include "mathlib/JxTransform.h"
 #include "render/QXRenderManager.h"
@@ -29,7 +29,7 @@ PortalView EnterPortal(SceneDrawing& drawing, const RQX3dEntity& entity)
 {
     if (!QXObjectDerivesFrom(&entity, QXClassIds::Place))
         return PortalView::Whole;
-    const JxRect portal = drawing.GetPortal(entity);
+    const JxRect& portal = static_cast<const RQXPlace&>(entity).GetPortalRectangle();
     if (portal.IsAllZero() || portal == JxRect{0.0f, 0.0f, 1.0f, 1.0f})
         return PortalView::Whole;
     JxRect view;

@@ -17,10 +17,7 @@ public:
     /// Draws the entity now, or keeps it until the walk is over.
     virtual void DrawEntity(RQX3dEntity& entity, std::uint32_t drawFlags) = 0;
 
-    /// The part of the view through which everything below the place is seen, in fractions; all 0 for the
-    /// whole.
-    virtual JxRect GetPortal(const RQX3dEntity& place) const = 0;
-    /// Draws into that part of the view only, given in pixels, until the whole is asked for again.
+    /// Draws into a part of the view only, given in pixels, until the whole is asked for again.
     virtual void NarrowView(const JxRect& pixels) = 0;
     virtual void RestoreView() = 0;
 

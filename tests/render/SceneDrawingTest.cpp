@@ -1,4 +1,6 @@
 #include "render/SceneDrawing.h"
+
+#include "entities/grids/Place.h"
 #include "render/rasterizer/QXRasterizerContext.h"
 #include "tests/support/RenderEngineTest.h"
 
@@ -41,9 +43,12 @@ protected:
     SceneDrawingTest() : view(*manager) { renderContext = &view; }
 
     void DrawEntity(RQX3dEntity& entity, std::uint32_t drawFlags) override { entity.Draw(&view, drawFlags); }
-    JxRect GetPortal(const RQX3dEntity&) const override { return {}; }
-    void NarrowView(const JxRect&) override {}
-    void RestoreView() override {}
+    void NarrowView(const JxRect& pixels) override
+    {
+        narrowed = pixels;
+        drawn += '[';
+    }
+    void RestoreView() override { drawn += ']'; }
 
     std::string DrawFrame()
     {
@@ -58,6 +63,7 @@ protected:
     FakeRenderContext view;
     RenderRootNode root;
     std::string drawn;
+    JxRect narrowed;
 };
 
 TEST_F(SceneDrawingTest, DrawsHigherPrioritiesFirstAndSkipsWhatIsOutside)
@@ -90,6 +96,27 @@ TEST_F(SceneDrawingTest, ChildrenOfWhatIsWhollyInViewMayBeOutside)
     parent.blended = true;
     child.outside = true;
     EXPECT_EQ(DrawFrame(), "|p");
+}
+
+TEST_F(SceneDrawingTest, PlacesAreSeenThroughTheirPortal)
+{
+    struct VisiblePlace final : RQXPlace
+    {
+        using RQXPlace::RQXPlace;
+        bool TestFrustumHierarchy(QXRenderContext*) override { return true; }
+    } place(nullptr);
+    LetterEntity inside('i', drawn), behind('b', drawn);
+    root.AddChild(place.GetNode());
+    root.AddChild(behind.GetNode());
+    place.AttachChild(&inside);
+    place.SetDrawOrder(1);
+    view.viewRectangle = {0, 0, 200, 100};
+    EXPECT_EQ(DrawFrame(), "ib|");
+    place.SetPortalRectangle({0.5f, 0, 1, 0.5f});
+    EXPECT_EQ(DrawFrame(), "[i]b|");
+    EXPECT_EQ(narrowed, (JxRect{100, 0, 200, 50}));
+    place.SetPortalRectangle({0.5f, 0, 0.501f, 1});
+    EXPECT_EQ(DrawFrame(), "b|") << "too small to see anything";
 }
 
 TEST_F(SceneDrawingTest, BlendedEntitiesComeLastAndFarthestFirst)
