@@ -13,6 +13,8 @@
 #include "entities/Camera.h"
 #include "entities/Entity3d.h"
 #include "entities/Light.h"
+#include "entities/characters/BodyPart.h"
+#include "entities/characters/Character.h"
 #include "entities/curves/Curve.h"
 #include "entities/curves/CurvePoint.h"
 #include "export/GeLog.h"
@@ -22,6 +24,7 @@
 #include "geometry/material/QXMaterial.h"
 #include "geometry/material/QXTexture.h"
 #include "geometry/mesh/QXMesh.h"
+#include "geometry/patch/RQXPatchMesh.h"
 #include "mathlib/QXPathSplitter.h"
 #include "render/rasterizer/QXRenderStates.h"
 
@@ -78,11 +81,20 @@ RQX3dEntity* GeExportContext::CreatePlace(const char* name, GeSourceKey key)
     return List(entities, key, Make<RQX3dEntity>(QXClassIds::Place, name));
 }
 
+RQXBodyPart* GeExportContext::MakeBodyPart(const char* name, GeSourceKey key)
+{
+    auto* part = Make<RQXBodyPart>(QXClassIds::BodyPart, name);
+    if (!List<RQX3dEntity>(entities, key, part))
+        return nullptr;
+    bodyParts.PushBack(part);
+    return part;
+}
+
 RQX3dEntity* GeExportContext::CreateBodyPart(const char* name, GeSourceKey key)
 {
-    RQX3dEntity* part = List(entities, key, Make<RQX3dEntity>(QXClassIds::BodyPart, name));
-    if (part)
-        bodyParts.PushBack(part);
+    RQXBodyPart* part = MakeBodyPart(name, key);
+    if (part && currentCharacter)
+        currentCharacter->AddPart(part);
     return part;
 }
 
@@ -121,6 +133,13 @@ QXMesh* GeExportContext::CreateMesh(const GeMeshDesc* description, const char* n
         }
     }
     return List(meshes, key, mesh);
+}
+
+RQXPatchMesh* GeExportContext::CreatePatchMesh(const char* name, GeSourceKey key)
+{
+    auto* mesh = Make<RQXPatchMesh>(QXClassIds::PatchMesh, name);
+    List<QXMesh>(meshes, key, mesh);
+    return mesh;
 }
 
 // Lights and cameras
@@ -187,8 +206,31 @@ QXAnimation* GeExportContext::CreateAnimation(const char* name)
         return nullptr;
     for (QXObjectAnimation* animation : objectAnimationList)
         currentAnimation->AttachObjectAnimation(animation);
+    if (currentCharacter)
+        currentCharacter->AddCharacterAnimation(currentAnimation);
     saveList.PushBack(currentAnimation);
     return currentAnimation;
+}
+
+RQXCharacter* GeExportContext::CreateCharacter(const char* name)
+{
+    auto* character = Make<RQXCharacter>(QXClassIds::Character, name);
+    if (!character)
+        return nullptr;
+    SetCurrentCharacter(character);
+    saveList.PushBack(character);
+    return character;
+}
+
+void GeExportContext::SetCurrentCharacter(RQXCharacter* character)
+{
+    currentCharacter = character;
+    if (!character)
+        return;
+    for (RQXBodyPart* part : bodyParts)
+        character->AddPart(part);
+    if (currentAnimation)
+        character->AddCharacterAnimation(currentAnimation);
 }
 
 // Materials
@@ -356,6 +398,7 @@ void GeExportContext::Forget(JxArray<QXObject*> objects)
     cleanMap(objectAnimationMap);
     cleanMap(texturesByPath);
     cleanPointer(currentAnimation);
+    cleanPointer(currentCharacter);
     cleanPointer(environment.backgroundTexture);
     cleanPointer(environment.startingCamera);
     for (const std::unique_ptr<GeTextureLayers>& layers : textureLayers) {

@@ -18,6 +18,7 @@ class QXParameter;
 class QXSkin;
 class QXTexture;
 class RQX3dEntity;
+class RQXBodyPart;
 class RQXCamera;
 class RQXCharacter;
 class RQXCurve;
@@ -104,6 +105,7 @@ public:
     QXAnimation* CreateAnimation(const char* name);
     /// The character that gathers all body parts. It gets the current animation.
     RQXCharacter* CreateCharacter(const char* name);
+    /// The same for a character that exists; null leaves those made later without one.
     void SetCurrentCharacter(RQXCharacter* character);
     QXAnimation* GetCurrentAnimation() const { return currentAnimation; }
     RQXCharacter* GetCurrentCharacter() const { return currentCharacter; }
@@ -195,6 +197,8 @@ private:
 
     template <class T>
     T* Make(QXClassId classId, const char* name);
+    /// Belongs to no character yet.
+    RQXBodyPart* MakeBodyPart(const char* name, GeSourceKey key);
     /// The object, unless null, is going to be saved and can be found.
     template <class T>
     T* List(KeyMap<T>& map, GeSourceKey key, T* object);
@@ -224,9 +228,6 @@ private:
     int SplitMesh(QXMesh& mesh);
     void RemoveUnusedMaterials();
 
-    /// For what the engine can't do yet.
-    int ReportUnavailable(const char* what) const;
-
     QXEngineContext* engineContext;
     GeLog* log = nullptr;
     GeEnvironment environment;
@@ -250,7 +251,7 @@ private:
 
     JxArray<QXObject*> saveList; ///< in the order of creation
     JxArray<QXObjectAnimation*> objectAnimationList;
-    JxArray<RQX3dEntity*> bodyParts;
+    JxArray<RQXBodyPart*> bodyParts;
     QXAnimation* currentAnimation = nullptr;
     RQXCharacter* currentCharacter = nullptr;
 };

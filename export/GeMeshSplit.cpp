@@ -1,12 +1,13 @@
 // Cuts meshes with several layered materials into one mesh for each of them.
 
-#include "Sources/QXClassRegistry.h"
 #include "Sources/QXEngineContext.h"
+#include "Sources/QXObjectCast.h"
 #include "animation/QXMorphController.h"
 #include "animation/QXObjectAnimation.h"
 #include "animation/QXSkin.h"
 #include "behavior/QXGroup.h"
-#include "entities/Entity3d.h"
+#include "entities/characters/BodyPart.h"
+#include "entities/characters/Character.h"
 #include "export/GeExportContext.h"
 #include "export/GeTextureLayers.h"
 #include "geometry/material/QXMaterial.h"
@@ -269,15 +270,19 @@ void GeExportContext::DistributeSubMeshes(RQX3dEntity& entity, const std::vector
     const int wholeCount = static_cast<int>(groups[0].numbers.size());
     if (entity.GetSkinData() && entity.GetSkinData()->CountVertices() == wholeCount)
         skin = entity.GetSkinData()->MakeCopy();
-    const bool isBodyPart = QXObjectDerivesFrom(&entity, QXClassIds::BodyPart);
+    const auto* const bodyPart = QXCastObject<RQXBodyPart>(&entity, QXClassIds::BodyPart);
 
     for (std::size_t i = 1; i < pieces.size(); ++i) {
         JxString name;
         name.PrintFormatted("%s_SM%d", entity.GetName(), static_cast<int>(i));
-        RQX3dEntity* child = isBodyPart ? CreateBodyPart(name.CStr(), 0) : Create3dObject(name.CStr(), 0);
+        RQXBodyPart* childPart = bodyPart ? MakeBodyPart(name.CStr(), 0) : nullptr;
+        RQX3dEntity* child = bodyPart ? childPart : Create3dObject(name.CStr(), 0);
         if (!child)
             continue;
         child->AttachToParent(&entity, false);
+        // Without a parent it would become the character's root.
+        if (bodyPart && bodyPart->GetOwnerCharacter())
+            bodyPart->GetOwnerCharacter()->AddPart(childPart);
         child->SelectMesh(pieces[i], true);
         child->SetVisibility(entity.IsShown() ? 1 : 0);
         for (int shape = 0; shape < pieces[i]->GetBlendShapeCount(); ++shape)

@@ -94,6 +94,8 @@ void RescaleAnimation(QXAnimation& animation, float factor)
                 shape.GetPositions()[vertex] *= factor;
         }
     }
+    if (animation.QueryCharacter())
+        animation.SetRootReferenceFrame(animation.QueryFrame());
 }
 } // namespace
 

@@ -8,6 +8,7 @@
 #include "behavior/QXLevel.h"
 #include "behavior/QXScene.h"
 #include "entities/Light.h"
+#include "entities/characters/Character.h"
 #include "export/GeExportContext.h"
 #include "export/GeMeshDesc.h"
 #include "export/GeTextureLayers.h"
@@ -20,6 +21,8 @@ bool GeExportContext::FillSaveList(QXObjectIdList* list, bool animationOnly, boo
     if (splitByMultilayer)
         SplitMeshesByMultilayerMaterial();
     DropEmptyAnimations();
+    if (currentCharacter)
+        currentCharacter->AlignToRoot();
 
     if (animationOnly) {
         list->AppendObject(currentAnimation);

@@ -243,6 +243,7 @@ private:
     void CountNodesAndMaterials(const Node& node);
 
     class MeshDescriber;
+    class PatchWriter;
     ResolvedMaterial ResolveStandardMaterial(StandardMaterial& material, int channel) const;
 
     // Parts of ConvertMaterial.

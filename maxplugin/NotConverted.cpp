@@ -16,11 +16,6 @@ void Max2Zko::ReportPartNotConverted(const char* what, const std::string& name)
     ReportNotConverted(what, name);
 }
 
-void Max2Zko::ConvertPatchMesh(Node& node, RQX3dEntity&)
-{
-    ReportPartNotConverted("patch mesh", node.name);
-}
-
 void Max2Zko::ConvertBlendShapes(Node& node, Mesh&, GeMeshDesc&)
 {
     if (FindModifier(node, MorpherClass).modifier)

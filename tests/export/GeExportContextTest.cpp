@@ -13,6 +13,8 @@
 #include "entities/Camera.h"
 #include "entities/Light.h"
 #include "entities/RenderClasses.h"
+#include "entities/characters/BodyPart.h"
+#include "entities/characters/Character.h"
 #include "export/GeMeshDesc.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/QXMesh.h"
@@ -111,6 +113,34 @@ TEST_F(GeExportContextTest, SavesAnimationsThatHaveKeys)
     EXPECT_TRUE(ListObjects(true).empty()) << "an animation of nothing";
     EXPECT_EQ(scene->GetCurrentAnimation(), nullptr);
     EXPECT_EQ(ListObjects(), std::vector<QXObject*>{entity});
+}
+
+TEST_F(GeExportContextTest, CharactersGatherBodyPartsAndTheAnimation)
+{
+    RQX3dEntity* gone = scene->CreateBodyPart("gone", 1);
+    RQX3dEntity* body = scene->CreateBodyPart("body", 2);
+    RQX3dEntity* arm = scene->CreateBodyPart("arm", 3);
+    arm->AttachToParent(body);
+    QXObjectAnimation* way = scene->CreateObjectAnimation(body, "body", 2);
+    way->InsertPositionKey(0, {1, 2, 3});
+    way->InsertPositionKey(10, {5, 2, 3});
+    body->SetLocation({1, 2, 3});
+    scene->DeleteObject(gone);
+    QXAnimation* first = scene->CreateAnimation("first");
+    RQXCharacter* character = scene->CreateCharacter("golem");
+    QXAnimation* second = scene->CreateAnimation("second");
+
+    ASSERT_EQ(character->PartCount(), 2);
+    EXPECT_EQ(character->GetRootPart(), body);
+    EXPECT_EQ(character->CharacterAnimationAt(0), first);
+    EXPECT_EQ(character->CharacterAnimationAt(1), second);
+    EXPECT_EQ(second->FindRootEntity(), body);
+    EXPECT_EQ(ListObjects(), (std::vector<QXObject*>{body, arm, way, first, character, second}));
+    EXPECT_EQ(character->GetWorldTransform().GetRow(3), (JxVec3{1, 2, 3})) << "stands where its root does";
+
+    scene->DeleteObject(character);
+    EXPECT_EQ(scene->GetCurrentCharacter(), nullptr);
+    EXPECT_EQ(scene->CreateBodyPart("later", 4)->GetParentEntity(), nullptr);
 }
 
 TEST_F(GeExportContextTest, LevelsHoldAllObjectsAndTheEnvironment)

@@ -1,7 +1,8 @@
 #include "animation/QXMorphController.h"
 #include "animation/QXObjectAnimation.h"
-#include "entities/Entity3d.h"
 #include "entities/RenderClasses.h"
+#include "entities/characters/BodyPart.h"
+#include "entities/characters/Character.h"
 #include "export/GeExportContext.h"
 #include "export/GeMaterialDesc.h"
 #include "export/GeTextureLayers.h"
@@ -134,4 +135,19 @@ TEST_F(GeMeshSplit, EachLayeredMaterialGetsItsPiece)
         EXPECT_EQ(left.targets[0].deltas[0].vertex, part.shaped[0]);
     }
     EXPECT_TRUE(animation->HasPosition());
+}
+
+TEST_F(GeMeshSplit, PiecesOfBodyPartsJoinTheCharacter)
+{
+    RQX3dEntity* body = scene->CreateBodyPart("Body", 2);
+    entity->SelectMesh(nullptr);
+    body->SelectMesh(mesh);
+    const RQXCharacter* character = scene->CreateCharacter("Golem");
+    Layer(0, 3);
+    Layer(1, 4);
+    EXPECT_EQ(scene->SplitMeshesByMultilayerMaterial(), 2);
+    ASSERT_EQ(character->PartCount(), 2);
+    EXPECT_STREQ(character->PartAt(1)->GetName(), "Body_SM1");
+    EXPECT_EQ(character->PartAt(1)->GetParentEntity(), body);
+    EXPECT_EQ(character->GetRootPart(), body);
 }
