@@ -1,0 +1,121 @@
+#include "animation/QXAnimation.h"
+#include "entities/characters/BodyPart.h"
+#include "entities/characters/Character.h"
+#include "entities/grids/Place.h"
+#include "platform/host/HostClassIds.h"
+#include "platform/host/SampleScene.h"
+#include "tests/maxplugin/ExportedScene.h"
+
+namespace {
+constexpr const char* BodyNodes[] = {"Bip01", "Bip01 Footsteps", "Bip01 Thigh", "Bip01 Calf"};
+
+class CharacterExport : public ExportedSceneTest
+{
+protected:
+    CharacterExport()
+    {
+        OpenScene(MakeSampleScene("whole", folder.File("maps")));
+        exporter->options.SetMode(ExportMode::Character);
+        exporter->options.characterName = "Walker";
+        exporter->options.animationName = "Stroll";
+    }
+
+    /// Compares where the body parts stand in both worlds.
+    void ExpectSamePlaces(int frame, float unit)
+    {
+        for (const char* name : BodyNodes) {
+            SCOPED_TRACE(std::string(name) + " at frame " + std::to_string(frame));
+            const Node& node = *scene->FindNode(name);
+            const bool isFloor = node.transform->Class() == FootstepControllerClass;
+            const RQX3dEntity* part = Find(isFloor ? "FloorRef" : name, QXClassIds::BodyPart);
+            JxMat4 expected = Max2Zko::ToEngineMatrix(node.NodeMatrix(Frame(frame)));
+            expected.SetRow(3, expected.GetRow(3) * unit);
+            for (int row = 0; row < 4; ++row)
+                EXPECT_LT(JxLengthVec3(part->GetWorldTransform().GetRow(row) - expected.GetRow(row)), 2e-3f)
+                    << "row " << row;
+        }
+    }
+};
+
+TEST_F(CharacterExport, WalksAsInTheHost)
+{
+    for (const char* name : BodyNodes)
+        scene->FindNode(name)->selected = true;
+    for (const char* name : {"Box", "Sheet", "Arm", "Bone01", "Path", "Nested Member"})
+        scene->FindNode(name)->selected = false;
+    // The body moves on while it turns.
+    auto* way = scene->Make<FunctionController>(BipedBodyControllerClass);
+    way->transform = [](TimeValue t, const Matrix3& parent) {
+        const float frame = static_cast<float>(t) / Frame(1);
+        Matrix3 matrix = Matrix3::Rotation(Quat::FromAngleAxis(frame / 60, {0, 0, 1}));
+        matrix.rows[3] = {40 + frame, 2, 8};
+        return matrix * parent;
+    };
+    scene->FindNode("Bip01")->transform = way;
+    exporter->options.samplingStepForKeyFrames = 1;
+    exporter->options.saveBipedGeom = true;
+
+    for (const bool inMetres : {false, true}) {
+        SCOPED_TRACE(inMetres);
+        exporter->options.unitIsMeter = inMetres;
+        Export(true);
+        const float unit = exporter->unitScale;
+        ASSERT_EQ(unit != 1.0f, inMetres);
+        auto* character = Find<RQXCharacter>("Walker", QXClassIds::Character);
+        auto* stroll = Find<QXAnimation>("Stroll", QXClassIds::KeyedAnimation);
+        ASSERT_TRUE(character && stroll);
+        ASSERT_EQ(character->PartCount(), 4);
+        for (int i = 0; i < 4; ++i) {
+            EXPECT_EQ(character->PartAt(i)->GetOwnerCharacter(), character);
+            EXPECT_NE(character->PartAt(i)->GetActiveMesh(), nullptr);
+        }
+        EXPECT_STREQ(character->GetRootPart()->GetName(), "Bip01");
+        EXPECT_STREQ(character->GetFloorReference()->GetName(), "FloorRef");
+        ASSERT_EQ(character->CharacterAnimationCount(), 1);
+        EXPECT_EQ(character->CharacterAnimationAt(0), stroll);
+        EXPECT_EQ(stroll->QueryCharacter(), character);
+        EXPECT_EQ(stroll->CountObjectAnimations(), 4);
+        ExpectSamePlaces(0, unit);
+
+        stroll->MoveToFrame(20);
+        ExpectSamePlaces(20, unit);
+        // Played by the character, which follows its root.
+        character->SetNextAnimation(stroll, 0, 0);
+        character->ProcessAnimation(0);
+        ExpectSamePlaces(0, unit);
+        constexpr float halfSecond = 500; // 15 frames
+        for (const int frame : {15, 30, 45}) {
+            // Unseen, it would move its root alone.
+            character->ChangeRenderFlags(QX3dRenderFlags::CharacterSeen, 0);
+            character->ProcessAnimation(halfSecond);
+            ExpectSamePlaces(frame, unit);
+            EXPECT_EQ(character->GetWorldTransform().GetRow(3),
+                      character->GetRootPart()->GetWorldTransform().GetRow(3));
+        }
+    }
+}
+
+TEST_F(CharacterExport, TakesInTheWholeScene)
+{
+    Export();
+    auto* character = Find<RQXCharacter>("Walker", QXClassIds::Character);
+    EXPECT_EQ(character->PartCount(), file->Count(QXClassIds::BodyPart));
+    EXPECT_EQ(file->Count(QXClassIds::Object3d), 0);
+    ExpectSamePlaces(0, 1);
+}
+
+TEST_F(CharacterExport, GroupsBecomePlacesWhenTheUserAsksForIt)
+{
+    exporter->options.SetMode(ExportMode::Objects);
+    exporter->options.groupToPlace = true;
+    Export();
+    EXPECT_EQ(file->Count(QXClassIds::Group), 0);
+    auto* team = Find<RQXPlace>("Team", QXClassIds::Place);
+    ASSERT_TRUE(team);
+    ASSERT_GT(team->ChildCount(), 0);
+    const RQX3dEntity& member = *team->ChildAt(0);
+    EXPECT_EQ(member.GetOwningPlace(), team);
+    const JxMat4 expected = Max2Zko::ToEngineMatrix(scene->FindNode(member.GetName())->NodeMatrix(0));
+    EXPECT_LT(JxLengthVec3(member.GetWorldTransform().GetRow(3) - expected.GetRow(3)), 1e-3f);
+}
+} // namespace
