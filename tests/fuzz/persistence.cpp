@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
 
 /// Arguments: how many seconds to run (60), and the first seed (1).
 int main(int argumentCount, char** arguments)
@@ -13,15 +14,14 @@ int main(int argumentCount, char** arguments)
 
     const Clock::time_point end = Clock::now() + std::chrono::seconds(seconds);
     std::uint32_t seed = firstSeed;
-    for (Clock::time_point start = Clock::now(); start < end; ++seed) {
+    for (; Clock::now() < end; ++seed) {
+        const std::clock_t start = std::clock(); // on a busy machine the processor's time is what counts
         FuzzDamagedChunk(seed);
         FuzzDamagedBuffer(seed);
-        const Clock::time_point now = Clock::now();
-        if (now - start > std::chrono::seconds(1)) {
+        if (std::clock() - start > CLOCKS_PER_SEC) {
             std::fprintf(stderr, "seed %u takes too long\n", seed);
             return 1;
         }
-        start = now;
     }
     std::printf("%u rounds without a fault\n", seed - firstSeed);
     return 0;
