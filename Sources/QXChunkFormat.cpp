@@ -70,6 +70,8 @@ int VisitLevel(const std::function<int(const QXChunkLayout&)>& visitor, const QX
     QXPositionWalk walk(layout, layout.nestedChunks);
     while (walk.Next()) {
         const int count = walk.IsRun() ? walk.RunCount(1) : 1;
+        if (count < 0)
+            return sum;
         int position = walk.Position() + (walk.IsRun() ? 1 : 0);
         for (int i = 0; i < count; ++i) {
             const QXNestedChunk nested = QXReadNestedChunk(layout, position);

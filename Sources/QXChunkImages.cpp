@@ -145,8 +145,7 @@ QXPicture QXChunk::FetchRawBitmap()
         return {};
     const int width = FetchInt();
     const int height = FetchInt();
-    const bool hasAlpha = FetchDword() != 0;
-    SkipWords(3); // the colour masks are those of 32-bit ARGB
+    SkipWords(4); // the masks are those of 32-bit ARGB
     const std::uint32_t coding = FetchDword() & PlaneCoding::Mask;
 
     const bool wasDamaged = std::exchange(damaged, false);
@@ -181,13 +180,13 @@ QXPicture QXChunk::FetchRawBitmap()
     QXPicture picture(width, height, JxPixelFormats::Argb8888);
     if (picture.IsEmpty())
         return {};
-    const bool readsAlpha = hasAlpha && planes[Alpha].size != 0;
+    const bool hasAlpha = planes[Alpha].size != 0;
     ForEachLine(picture.desc, [&](std::uint8_t* line, std::int64_t start) {
         for (std::int64_t x = 0; x < width; ++x) {
             std::uint8_t* const pixel = line + x * BytesPerPixel;
             for (const Channel channel : {Blue, Green, Red})
                 pixel[channel] = planes[channel].bytes[start + x];
-            pixel[Alpha] = readsAlpha ? planes[Alpha].bytes[start + x] : 0xFF;
+            pixel[Alpha] = hasAlpha ? planes[Alpha].bytes[start + x] : 0xFF;
         }
     });
     return picture;
