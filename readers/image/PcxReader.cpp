@@ -185,6 +185,11 @@ bool PcxReader::ReadPalette(const FileBytes& file, int version, int bitsPerPixel
         std::copy_n(file.Data() + offset, LongPaletteSize, palette);
     else
         std::copy_n(file.Data() + ShortPaletteOffset, ShortPaletteSize, palette);
+    // Many black-and-white files leave out the palette.
+    if (bitsPerPixel == 1 && std::equal(palette, palette + 3, palette + 3)) {
+        std::fill_n(palette, 3, std::uint8_t{0});
+        std::fill_n(palette + 3, 3, std::uint8_t{255});
+    }
     return isLong;
 }
 
