@@ -18,9 +18,9 @@ constexpr std::uint32_t Opaque = 0xffffffff;
 constexpr int PaletteSize = 256;
 constexpr int SamplingFactor = 15; // one pixel in 15 decides about the palette of a picture
 
-// The quantizer needs some thousand samples. Small pictures are repeated, and looked at pixel by pixel.
-constexpr std::int64_t SmallPicture = 1000;
-constexpr std::int64_t RepeatedPictureSize = 1509;
+// With fewer samples the quantizer loses colours. Smaller pictures are looked at more closely, the smallest
+// ones several times.
+constexpr std::int64_t LeastSamples = 1509;
 
 /// 0 for depths that masks can't describe.
 int BytesPerPixel(const JxImageDesc& image)
@@ -281,10 +281,8 @@ bool ChooseQuantizing(const JxImageDesc& source, const JxImageDesc& destination,
         return ToColor(conversion.move(readPixel(source.image + y * source.bytesPerLine + x * fromBytes)));
     };
     NeuQuant& quantizer = conversion.quantizer;
-    if (pixelCount < SmallPicture)
-        quantizer.Init(RepeatedPictureSize, 1);
-    else
-        quantizer.Init(pixelCount, SamplingFactor);
+    quantizer.Init(std::max(pixelCount, LeastSamples),
+                   static_cast<int>(std::clamp<std::int64_t>(pixelCount / LeastSamples, 1, SamplingFactor)));
     quantizer.Learn(pixelAt);
     quantizer.Unbias();
     quantizer.BuildIndex();

@@ -285,7 +285,7 @@ TEST(JxPixelConverter, AlphaTakesTheLowestBitsOfTheValue)
 TEST(JxPixelConverter, PalettesHoldTheStrongColorsOfSmallPictures)
 {
     constexpr std::uint32_t Colors[] = {0xffff0000, 0xff00ff00, 0xff0000ff, 0xffffffff};
-    for (const int pixelCount : {1, 4, 9, 300, 999})
+    for (const int pixelCount : {1, 4, 9, 300, 2000})
         for (const JxPixelFormat format : {JxPixelFormats::Argb8888, JxPixelFormats::Rgb888})
             for (const int entrySize : {3, 4}) {
                 SCOPED_TRACE(testing::Message() << pixelCount << " pixels of format " << format);
