@@ -234,12 +234,15 @@ QXResult QXBeObject::RemoveAllScripts()
 }
 
 namespace {
+/// In the order in which the context has them.
 template <typename Call>
 void ForEachSceneOf(const QXBeObject& object, Call call)
 {
-    for (int i = 0; i < object.GetSceneCount(); ++i) {
-        if (QXScene* scene = object.GetScene(i))
-            call(scene);
+    const QXEngineContext* context = object.GetContext();
+    for (int i = 0; context != nullptr && i < context->CountObjectsOfClass(QXClassIds::Scene); ++i) {
+        QXObject* scene = context->GetObject(context->GetObjectIdsOfClass(QXClassIds::Scene)[i]);
+        if (object.BelongsToScene(static_cast<QXScene*>(scene)))
+            call(static_cast<QXScene*>(scene));
     }
 }
 } // namespace

@@ -127,22 +127,22 @@ QXResult QXBeObject::LoadState(QXChunk* chunk, QXSceneFile* file)
     if (file != nullptr && HasObjectFlags(QXObjectFlags::ReplacesLoaded) &&
         (file->GetSaveFlags() & ReplacesScripts) != 0) {
         ReplaceScripts(*chunk);
-    } else {
-        if (file != nullptr)
-            LoadScripts(*chunk);
-        if (chunk->FindSection(PrioritySection) && file != nullptr) {
-            const std::uint32_t what = chunk->FetchDword();
-            const bool old = chunk->ObjectVersion() < CurrentObjectVersion;
-            if (old)
-                chunk->SkipWords(3);
-            SetPriority(old || (what & PriorityFollows) != 0 ? chunk->FetchInt() : 0);
-            waitCount = 0;
-        }
-        if (chunk->FindSection(AttributesSection))
-            LoadAttributes(*chunk, file);
-        else if (chunk->FindSection(OldAttributesSection))
-            LoadOldAttributes(*chunk, file);
+        return chunk->LoadResult();
     }
+    if (file != nullptr)
+        LoadScripts(*chunk);
+    if (chunk->FindSection(PrioritySection) && file != nullptr) {
+        const std::uint32_t what = chunk->FetchDword();
+        const bool old = chunk->ObjectVersion() < CurrentObjectVersion;
+        if (old)
+            chunk->SkipWords(3);
+        SetPriority(old || (what & PriorityFollows) != 0 ? chunk->FetchInt() : 0);
+        waitCount = 0;
+    }
+    if (chunk->FindSection(AttributesSection))
+        LoadAttributes(*chunk, file);
+    else if (chunk->FindSection(OldAttributesSection))
+        LoadOldAttributes(*chunk, file);
     if (chunk->FindSection(SceneFlagsSection)) {
         const std::uint32_t flags = chunk->FetchDword();
         if (flags != 0 && GetContext() != nullptr)

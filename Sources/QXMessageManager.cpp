@@ -265,7 +265,7 @@ QXResult QXMessageManager::PreClearAll()
     waits.Free();
     typeNames.Clear();
     ReleaseSent();
-    receivers.Clear();
+    ReleaseReceived();
     RegisterStandardTypes();
     return QXResults::Ok;
 }

@@ -369,8 +369,10 @@ void QXParameterManager::LoadUserType(QXChunk& chunk, std::uint32_t kind)
             report("GUID", false);
             return;
         }
-        if (known->name != name)
+        if (known->name != name) {
             known->name = name;
+            TypesChanged();
+        }
         JxString current;
         isEnum ? FormatEnumText(known->index, current) : FormatFlagsText(known->index, current);
         if (current == entries)
