@@ -17,6 +17,7 @@
 
 #include <bit>
 #include <cstring>
+#include <random>
 
 namespace {
 using Words = std::vector<std::uint32_t>;
@@ -178,5 +179,58 @@ TEST_F(SavedLayout, OfMessageAndParameterTypes)
     EXPECT_EQ(types->OwnerClass(), 1);
     EXPECT_EQ(SectionOf(*types, 0x0C0C0C0C), Stored(0x0B0B0B0B, colors, "Colors", "Red=0,Blue=7", 0x0A0A0A0A,
                                                     sizes, "Sizes", "Big=1,Small=2", 0));
+}
+
+TEST_F(SavedLayout, DamagedDataTakeNothingFromTheManagers)
+{
+    QXAttributeManager* attributes = context->GetAttributeManager();
+    attributes->RegisterAttributeType("Weight", QXParameterTypes::Integer, 19, 0);
+    attributes->SetAttributeCategory(0, "Physics");
+    QXParameterManager* parameters = context->GetParameterManager();
+    constexpr QXGuid colors = {1, 2};
+    parameters->RegisterEnumType(colors, "Colors", "Red,Blue=7");
+    parameters->GetTypeRecordByGuid(colors)->flags |= QXParameterTypeFlags::SavedWithFile;
+    const std::int32_t type = context->GetMessageManager()->RegisterMessageType("Hit");
+    auto* parameter = static_cast<QXParameter*>(
+        context->CreateParameterOutByGuid(nullptr, QXParameterTypes::Message, false));
+    parameter->StoreValue(&type);
+    file->AddObject(parameter, ~0u);
+    file->AddObject(Create(QXClassIds::Level), ~0u);
+    context->SetFileWriteMode(0);
+    context->GetVariableManager()->GetVariableParameterType("File Options/Compression");
+
+    struct Stored
+    {
+        QXBaseManager* manager;
+        std::vector<std::uint8_t> state;
+    };
+    std::vector<Stored> saved;
+    for (int i = 0; i < context->GetManagerCount(); ++i) {
+        QXBaseManager* manager = context->GetManagerByIndex(i);
+        const std::unique_ptr<QXChunk> data = manager->SaveData(file.get());
+        if (data == nullptr)
+            continue;
+        saved.push_back({manager, std::vector<std::uint8_t>(data->SaveSerialized(nullptr))});
+        data->SaveSerialized(saved.back().state.data());
+    }
+    ASSERT_EQ(saved.size(), 6u);
+
+    std::mt19937 random(1);
+    constexpr std::uint32_t edges[] = {0, 1, 3, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF};
+    for (int round = 0; round < 2000; ++round) {
+        auto [manager, state] = saved[random() % saved.size()];
+        for (unsigned damages = 1 + random() % 3; damages > 0 && state.size() > 8; --damages) {
+            const std::size_t word = 2 + random() % (state.size() / 4 - 2);
+            std::memcpy(state.data() + 4 * word, &edges[random() % std::size(edges)], 4);
+        }
+        const std::unique_ptr<QXChunk> chunk = QXNewChunk(0, file.get());
+        chunk->LoadSerialized(state.data(), state.size());
+        manager->LoadSavedData(chunk.get(), file.get());
+    }
+    EXPECT_EQ(attributes->GetAttributeTypeByName("Weight"), 0);
+    EXPECT_EQ(context->GetMessageManager()->FindMessageType("Hit"), type);
+    EXPECT_EQ(parameters->FindTypeByName("Float"), 6);
+    EXPECT_EQ(parameters->GetTypeRecordByGuid(colors)->name, "Colors");
+    context->ClearAll();
 }
 } // namespace
