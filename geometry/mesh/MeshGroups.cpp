@@ -118,7 +118,8 @@ void RQXMesh::EnsureGroups()
     if (HasMeshFlag(Flags::GroupsBuilt))
         return;
     TessellatePatches();
-    BuildMaterialGroups();
+    if (!HasMeshFlag(Flags::GroupsBuilt))
+        BuildMaterialGroups();
 }
 
 int RQXMesh::GetMaterialCount()
@@ -152,10 +153,7 @@ const int* RQXMesh::GetMaterialFaceList(int index, int& count)
 
 bool RQXMesh::BuildMaterialGroups()
 {
-    RefillBuffers();
-    Touch();
-    for (const std::unique_ptr<QXMaterialGroup>& group : groups)
-        group->Clear();
+    ClearGroupLists();
     if (vertices.IsEmpty() || faces.IsEmpty()) {
         meshFlags |= Flags::DrawsFaceIndexes | Flags::GroupsBuilt;
         return false;
@@ -178,10 +176,41 @@ bool RQXMesh::BuildMaterialGroups()
     }
     RemoveEmptyGroups();
     OptimizePrimitives();
+    GroupListsChanged();
+    return true;
+}
+
+void RQXMesh::TakeGroupStrips(std::vector<JxArray<std::uint16_t>> strips)
+{
+    ClearGroupLists();
+    ListFacesByGroup();
+    for (int i = 0; i < groups.Count(); ++i) {
+        QXMaterialGroup& group = *groups[i];
+        group.type = QXPrimitiveType::TriangleStrip;
+        group.indices = std::move(strips[static_cast<std::size_t>(i)]);
+        group.indexCount = group.indices.Count();
+        group.vertexCount = group.indices.IsEmpty() ? 0 : vertices.Count();
+        if (group.vertexCount != 0)
+            group.CompactVertices(vertices.Count());
+    }
+    meshFlags &= ~Flags::DrawsFaceIndexes;
+    RemoveEmptyGroups();
+    GroupListsChanged();
+}
+
+void RQXMesh::ClearGroupLists()
+{
+    RefillBuffers();
+    Touch();
+    for (const std::unique_ptr<QXMaterialGroup>& group : groups)
+        group->Clear();
+}
+
+void RQXMesh::GroupListsChanged()
+{
     for (QXMeshChannel& channel : channels)
         UpdateChannelTriangles(channel);
     meshFlags |= Flags::GroupsBuilt | Flags::PositionsChanged | Flags::IndexListsChanged;
-    return true;
 }
 
 void RQXMesh::ListFacesByGroup()

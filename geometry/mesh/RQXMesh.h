@@ -9,6 +9,7 @@
 #include "mathlib/JxCompactArray.h"
 
 #include <memory>
+#include <vector>
 
 class VertexNumbering;
 class QXRasterizerContext;
@@ -271,6 +272,9 @@ protected:
     /// Leaves only group 0, without faces.
     void ResetGroups();
     void EnsureGroups();
+    /// Takes the place of BuildMaterialGroups for faces that are known to hang together: one strip for each
+    /// group, with the numbers of the mesh's vertices.
+    void TakeGroupStrips(std::vector<JxArray<std::uint16_t>> strips);
     void MoveFaces(int fromGroup, int toGroup);
     /// Its faces lose their material.
     void RemoveGroup(int group);
@@ -399,7 +403,9 @@ private:
     QXVertexFormat vertexFormat = 0;
     const QXRasterizerContext* lastTarget = nullptr; ///< holds the present buffers; only compared
 
+    void ClearGroupLists();
     void ListFacesByGroup();
+    void GroupListsChanged();
     void BuildPrimitives(QXMaterialGroup& group, VertexNumbering& numbering);
     void OptimizePrimitives();
 

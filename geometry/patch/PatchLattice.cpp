@@ -29,6 +29,48 @@ int PatchLattice::PlaceOnSide(int side, int step) const
     }
 }
 
+JxArray<int> PatchLattice::MakeStrip() const
+{
+    JxArray<int> strip;
+    const auto add = [&](int row, int column, int times = 1) {
+        for (; times > 0; --times)
+            strip.PushBack(PlaceAt(row, column));
+    };
+    // Repeated places make triangles without area, which lead from one row to the next.
+    if (sides == QXPatch::Quad) {
+        for (int row = 0; row < segments; ++row) {
+            if (row > 0) {
+                add(row, segments);
+                add(row, 0);
+            }
+            for (int column = 0; column <= segments; ++column) {
+                add(row, column);
+                add(row + 1, column);
+            }
+        }
+        return strip;
+    }
+    for (int row = 0; row < segments - 2; ++row) {
+        add(row, 0, row > 0 ? 2 : 0);
+        for (int column = 0; column < RowEnd(row); ++column) {
+            add(row, column);
+            add(row + 1, column);
+        }
+        add(row, RowEnd(row), 2);
+    }
+    // The strip turns round at the end of the last row but one to take the last triangle along.
+    const int row = segments - 2;
+    add(row, 0, row > 0 ? 3 : 1);
+    add(row + 1, 0);
+    add(row, 1);
+    add(row + 1, 1);
+    add(row, 2);
+    add(row + 1, 1, 2);
+    add(row + 1, 0);
+    add(row + 2, 0, 2);
+    return strip;
+}
+
 PatchLattice::Net PatchLattice::MakeNet(const PatchModel& model, const QXPatch& patch)
 {
     const auto corner = [&](std::size_t i) { return model.points[patch.vertices[i]]; };

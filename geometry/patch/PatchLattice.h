@@ -46,6 +46,10 @@ public:
             }
     }
 
+    /// The same triangles, in the same order, as one strip. Its length is even, so that another one may
+    /// follow. For sides of at least two segments.
+    JxArray<int> MakeStrip() const;
+
 private:
     struct Weights
     {

@@ -8,6 +8,8 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
+#include <vector>
 
 using Flags = QXPatchFlags;
 
@@ -42,6 +44,8 @@ public:
 
     void PlaceVertices(bool buildFaces);
     void BuildNormals();
+    /// What the faces of each of the mesh's groups are drawn from; empty for patches that aren't cut.
+    std::vector<JxArray<std::uint16_t>> TakeStrips();
 
 private:
     const PatchLattice& LatticeOf(const QXPatch& patch) const
@@ -56,6 +60,7 @@ private:
     int VertexOnSide(int patch, int side, int step) const;
     void PlacePatch(int patch);
     void AddFaces(int patch);
+    void AddStrip(const JxArray<int>& places, std::size_t group);
 
     RQXPatchMesh& mesh;
     const PatchModel& model;
@@ -63,6 +68,9 @@ private:
     const int segments;
     std::optional<PatchLattice> triangles;
     std::optional<PatchLattice> quads;
+    JxArray<int> triangleStrip;
+    JxArray<int> quadStrip;
+    std::vector<JxArray<std::uint16_t>> strips; ///< by group
     JxArray<int> runStarts;
     int nextInterior;
     int nextFace = 0;
@@ -77,6 +85,10 @@ RQXPatchMesh::Tessellation::Tessellation(RQXPatchMesh& mesh)
         triangles.emplace(QXPatch::Triangle, segments);
     if (topology.quadCount != 0)
         quads.emplace(QXPatch::Quad, segments);
+    if (segments > 1) {
+        triangleStrip = triangles ? triangles->MakeStrip() : JxArray<int>();
+        quadStrip = quads ? quads->MakeStrip() : JxArray<int>();
+    }
     runStarts.Reserve(topology.edges.Count());
     for (const PatchTopology::Edge& edge : topology.edges) {
         runStarts.PushBack(nextInterior);
@@ -165,6 +177,29 @@ void RQXPatchMesh::Tessellation::AddFaces(int index)
         corners[2] = static_cast<std::uint32_t>(vertexAt[c]);
         ++nextFace;
     });
+    if (segments > 1)
+        AddStrip(patch.type == QXPatch::Quad ? quadStrip : triangleStrip, group);
+}
+
+void RQXPatchMesh::Tessellation::AddStrip(const JxArray<int>& places, std::size_t group)
+{
+    if (strips.size() <= group)
+        strips.resize(group + 1);
+    JxArray<std::uint16_t>& strip = strips[group];
+    const auto vertex = [&](int place) { return static_cast<std::uint16_t>(vertexAt[place]); };
+    if (!strip.IsEmpty()) {
+        strip.PushBack(std::uint16_t{strip.Back()});
+        strip.PushBack(vertex(places[0]));
+    }
+    for (const int place : places)
+        strip.PushBack(vertex(place));
+}
+
+std::vector<JxArray<std::uint16_t>> RQXPatchMesh::Tessellation::TakeStrips()
+{
+    if (!strips.empty())
+        strips.resize(static_cast<std::size_t>(mesh.groups.Count()));
+    return std::move(strips);
 }
 
 void RQXPatchMesh::Tessellation::BuildNormals()
@@ -233,6 +268,8 @@ void RQXPatchMesh::TessellatePatches()
     meshFlags &= ~QXMeshFlags::FaceNormalsValid;
     if (buildFaces || (patchFlags & Flags::BuildsNormals) != 0)
         tessellation.BuildNormals();
+    if (std::vector<JxArray<std::uint16_t>> strips = tessellation.TakeStrips(); !strips.empty())
+        TakeGroupStrips(std::move(strips));
     patchFlags |= Flags::Tessellated | Flags::FacesCurrent;
     PositionsChanged();
     for (int channel = BaseChannel; channel < channels.Count(); ++channel)

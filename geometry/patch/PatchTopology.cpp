@@ -37,6 +37,13 @@ void PatchTopology::Build(const PatchModel& model)
     ResizeFilled(vertices, model.vertexCount, CornerVertex());
     for (int i = 0; i < vertices.Count(); ++i)
         vertices[i].point = i;
+    struct Corner
+    {
+        int point;
+        int patch;
+        int corner;
+    };
+    JxArray<Corner> inOrder;
     corners.Resize(model.patches.Count());
     for (int patch = 0; patch < corners.Count(); ++patch) {
         corners[patch].fill(-1);
@@ -45,11 +52,22 @@ void PatchTopology::Build(const PatchModel& model)
         const int sides = model.patches[patch].SideCount();
         ++(sides == QXPatch::Quad ? quadCount : triangleCount);
         for (int corner = 0; corner < sides; ++corner)
-            corners[patch][static_cast<std::size_t>(corner)] = FindCornerVertex(model, patch, corner);
+            inOrder.PushBack(
+                {model.patches[patch].vertices[static_cast<std::size_t>(corner)], patch, corner});
         JoinSides(model, patch);
     }
-    for (const Edge& edge : edges)
-        runCount += edge.RunCount();
+    // Copies are numbered in the order of what they copy.
+    std::stable_sort(inOrder.begin(), inOrder.end(),
+                     [](const Corner& a, const Corner& b) { return a.point < b.point; });
+    for (const auto& [point, patch, corner] : inOrder)
+        corners[patch][static_cast<std::size_t>(corner)] = FindCornerVertex(model, patch, corner);
+    for (int i = 0; i < edges.Count(); ++i) {
+        auto& [first, second] = edges[i].runs;
+        const int firstPatch = model.edges[i].firstPatch;
+        if (first.patch != firstPatch && second.patch == firstPatch)
+            std::swap(first, second);
+        runCount += edges[i].RunCount();
+    }
 }
 
 /// The patch takes a free run of each of its edges. A third one at an edge uses the first run.

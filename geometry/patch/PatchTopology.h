@@ -31,9 +31,9 @@ public:
     {
         int RunCount() const { return runs[0].patch < 0 ? 0 : isShared ? 1 : 2; }
 
-        std::array<Run, 2> runs;
-        bool isShared = true;  ///< its patches use the same vertices
-        bool isSmooth = false; ///< its patches have a smoothing group in common
+        std::array<Run, 2> runs; ///< that of the edge's first patch is the first
+        bool isShared = true;    ///< its patches use the same vertices
+        bool isSmooth = false;   ///< its patches have a smoothing group in common
     };
 
     void Build(const PatchModel& model);

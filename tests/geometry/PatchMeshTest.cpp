@@ -199,6 +199,44 @@ TEST_F(PatchMeshTest, HardEdgesAndTextureSeamsKeepTheirSidesApart)
     }
 }
 
+TEST_F(PatchMeshTest, EachMaterialIsDrawnAsOneStrip)
+{
+    for (const int iterations : {1, 2, 3}) {
+        SCOPED_TRACE(iterations);
+        RQXPatchMesh* const mesh = CreateRow();
+        mesh->SetPatchMaterial(1, CreateMaterial());
+        mesh->SetIterationCount(iterations);
+        mesh->TessellatePatches();
+        ASSERT_EQ(mesh->GetGroups().Count(), 2);
+        for (const std::unique_ptr<QXMaterialGroup>& group : mesh->GetGroups()) {
+            ASSERT_EQ(group->type, QXPrimitiveType::TriangleStrip);
+            ASSERT_EQ(group->indexCount, group->indices.Count());
+            // Every other triangle is turned round; those without area only lead on.
+            std::vector<std::uint32_t> drawn;
+            for (int i = 0; i + 2 < group->indexCount; ++i) {
+                std::uint32_t corners[3];
+                for (int k = 0; k < 3; ++k) {
+                    const int vertex = group->indices[i + k];
+                    corners[k] = group->vertexList.IsEmpty() ? static_cast<std::uint32_t>(vertex)
+                                                             : group->vertexList[vertex];
+                }
+                if (i % 2 != 0)
+                    std::swap(corners[0], corners[1]);
+                if (corners[0] != corners[1] && corners[1] != corners[2] && corners[2] != corners[0])
+                    drawn.insert(drawn.end(), corners, corners + 3);
+            }
+            ASSERT_EQ(drawn.size(), 3 * static_cast<std::size_t>(group->faceList.Count()));
+            auto corner = drawn.begin();
+            for (const int face : group->faceList) {
+                const std::uint32_t* const expected = mesh->GetFaceIndexArray() + std::ptrdiff_t{3} * face;
+                std::rotate(corner, std::find(corner, corner + 3, expected[0]), corner + 3);
+                EXPECT_TRUE(std::equal(corner, corner + 3, expected)) << "face " << face;
+                corner += 3;
+            }
+        }
+    }
+}
+
 TEST_F(PatchMeshTest, LargeMeshesGetFewerSegments)
 {
     std::vector<JxVec3> points;
