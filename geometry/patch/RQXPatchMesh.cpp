@@ -15,6 +15,13 @@ using Flags = QXPatchFlags;
 /// Dependency option of meshes: materials go along.
 static constexpr std::uint32_t WithMaterials = 1;
 
+// Sizes as MemorySize counts them.
+static constexpr int OwnSize = 148;
+static constexpr int PointSize = 12; // of edges, too
+static constexpr int ItemSize = 8;   // of texture patches and texture vertices
+static constexpr int ChannelRecordItems = 5;
+static constexpr int PatchItems = 7;
+
 static QXObjectId IdOf(const QXMaterial* material)
 {
     return material != nullptr ? material->GetId() : 0;
@@ -61,15 +68,10 @@ void RQXPatchMesh::DropPendingDeletions()
 
 int RQXPatchMesh::MemorySize() const
 {
-    const auto bytes = [](const auto& array) {
-        return array.Capacity() * static_cast<int>(sizeof(*array.begin()));
-    };
-    int size = RQXMesh::MemorySize() + static_cast<int>(sizeof(RQXPatchMesh) - sizeof(RQXMesh)) +
-               bytes(model.points) + bytes(model.edges) + bytes(model.patches) + bytes(model.channels) +
-               bytes(topology.vertices) + bytes(topology.edges) + bytes(topology.corners);
-    for (const QXPatchChannel& layer : model.channels)
-        size += bytes(layer.patches) + bytes(layer.vertices);
-    return size;
+    const QXPatchChannel& base = model.channels[0];
+    const int channelItems = base.patches.Count() + base.vertices.Count() + ChannelRecordItems;
+    return RQXMesh::MemorySize() + OwnSize + PointSize * (model.edges.Count() + model.points.Count()) +
+           ItemSize * (channelItems * model.channels.Count() + PatchItems * model.patches.Count());
 }
 
 QXResult RQXPatchMesh::RemapReferences(QXDependencyContext& walk)
