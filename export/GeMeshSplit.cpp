@@ -9,6 +9,7 @@
 #include "entities/characters/BodyPart.h"
 #include "entities/characters/Character.h"
 #include "export/GeExportContext.h"
+#include "export/GeLog.h"
 #include "export/GeTextureLayers.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/QXMesh.h"
@@ -324,6 +325,12 @@ int GeExportContext::SplitMesh(QXMesh& mesh)
     if (parts.size() == 1) {
         ApplyTextureLayers(mesh, *parts[0].layers);
         return 1;
+    }
+    if (mesh.ClassId() == QXClassIds::PatchMesh) {
+        // Its faces are made from its patches again wherever the file is loaded.
+        if (log)
+            log->Printf("Not split: patch mesh %s\n", mesh.GetName() ? mesh.GetName() : "");
+        return 0;
     }
     for (int face = 0; face < mesh.GetFaceCount(); ++face) {
         // Faces without layers stay with the first piece.

@@ -93,6 +93,15 @@ TEST_F(PatchConversion, TheFirstMapChannelBelongsToTheVertices)
     }
 }
 
+TEST_F(PatchConversion, LayeredMaterialsLeaveThePatchesTogether)
+{
+    scene->FindNode("Sheet")->material = scene->FindNode("Two Layered")->material;
+    exporter->options.splitMesh = true;
+    Export();
+    EXPECT_EQ(Find("Sheet")->ChildCount(), 0);
+    EXPECT_EQ(MeshOf("Sheet")->GetFaceCount(), 75);
+}
+
 TEST_F(PatchConversion, WhatIsTooLargeIsReported)
 {
     PatchMesh patches;
