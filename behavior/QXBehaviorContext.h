@@ -13,3 +13,16 @@ struct QXBehaviorContext
     int message = 0;                          ///< callback message
     void* callbackArgument = nullptr;
 };
+
+/// What the run function of a building block answers.
+struct QXBehaviorResults
+{
+    enum : int
+    {
+        Done = 0,
+        RunAgain = 1, ///< in the next frame
+        Failed = 0xA000,
+        NoTarget = 0xA004,
+        BadInput = 0xA008,
+    };
+};

@@ -29,6 +29,7 @@ public:
     QXResult PreRender(QXRenderContext* renderContext) override;
     std::uint32_t EventMask() const override;
 
+    int GetAttributeType() const { return attributeType; }
     /// The object's own options; null when it doesn't have the attribute.
     LODOptions* GetObjectOptions(QXBeObject* object) const;
     void SetActive(bool on);

@@ -1,12 +1,12 @@
 #pragma once
 
-#include "Sources/QXChunk.h"
 #include "Sources/QXParameterManager.h"
 #include "behavior/QXParameterIn.h"
 #include "behavior/QXParameterOut.h"
 #include "behavior/QXParameterTypes.h"
 #include "behavior/QXParameterVariable.h"
 #include "tests/support/EngineTest.h"
+#include "tests/support/ParameterLink.h"
 
 /// Parameters of a test, made by class and type.
 class ParameterTest : public EngineTest
@@ -40,21 +40,8 @@ protected:
     QXParameterIn* MakeIn(const QXGuid& type, const QXObject* source)
     {
         auto* input = Create<QXParameterIn>(QXClassIds::ParameterIn);
-        Connect(input, type, source);
+        ConnectInput(input, type, source);
         return input;
-    }
-    static void Connect(QXParameterIn* input, const QXGuid& type, const QXObject* source)
-    {
-        constexpr std::uint32_t Shared = 0x800;
-        constexpr std::uint32_t Direct = 0x1000;
-        std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::ParameterIn);
-        chunk->BeginWriting();
-        chunk->SetObjectVersion(10);
-        chunk->BeginSection(source->ClassId() == QXClassIds::ParameterIn ? Shared : Direct);
-        chunk->PutGuid(type);
-        chunk->PutObject(source);
-        chunk->Finish();
-        EXPECT_EQ(input->LoadState(chunk.get(), nullptr), 0);
     }
     static int ValueOf(QXParameter* parameter)
     {

@@ -30,10 +30,10 @@ TEST_F(QXParameterInTest, InputsReadTheSourceAtTheEndOfTheirChain)
     EXPECT_EQ(values[0], 3);
     EXPECT_EQ(values[1], 7);
 
-    Connect(outer, Types::Float, inner);
+    ConnectInput(outer, Types::Float, inner);
     EXPECT_EQ(inner->FindValueSource(), nullptr);
     EXPECT_EQ(inner->ReadValue(values), -24);
-    Connect(outer, Types::Float, slider);
+    ConnectInput(outer, Types::Float, slider);
     context->DestroyObject(slider);
     EXPECT_EQ(outer->GetSource(), nullptr);
     EXPECT_EQ(inner->ReadValueAddress(), nullptr);

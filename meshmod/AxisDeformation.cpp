@@ -1,0 +1,227 @@
+// Deformations along one axis of the mesh. Each vertex is taken into a frame whose z axis is that axis, moved
+// by how far along the mesh's box it lies, and taken back.
+
+#include "Sources/QXClassRegistry.h"
+#include "behavior/QXBehaviorContext.h"
+#include "entities/Entity3d.h"
+#include "geometry/mesh/QXMesh.h"
+#include "mathlib/JxBox.h"
+#include "mathlib/JxTransform.h"
+#include "meshmod/BehaviorAccess.h"
+#include "meshmod/MeshBehaviors.h"
+#include "meshmod/ResetMesh.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+using Results = QXBehaviorResults;
+
+constexpr float Pi = 3.1415927410125732f;
+constexpr float QuarterTurn = 1.5707963705062866f;
+constexpr int BoxLocal = 1;
+
+/// The first axis that the vector points along; z for none.
+int AxisOf(const JxVec3& vector)
+{
+    return vector.x != 0.0f ? 0 : vector.y != 0.0f ? 1 : 2;
+}
+
+/// Leads the mesh's vertices into the frame of the deformation and back.
+struct AxisFrame
+{
+    /// The y axis is turned into place about the given axis by the given angle.
+    AxisFrame(int axis, const JxVec3& aboutForY, float angleForY)
+    {
+        if (axis == 0)
+            JxMatrixFromAxisAngle(matrix, {0.0f, 1.0f, 0.0f}, -QuarterTurn);
+        else if (axis == 1)
+            JxMatrixFromAxisAngle(matrix, aboutForY, angleForY);
+        JxInvertAffineMatrix(inverse, matrix);
+    }
+    /// Turns the frame about its own z axis.
+    void Turn(float angle)
+    {
+        JxMat4 turn;
+        JxMatrixFromAxisAngle(turn, {0.0f, 0.0f, 1.0f}, angle);
+        JxMultiplyAffineMatrices(matrix, turn, matrix);
+        JxInvertAffineMatrix(inverse, matrix);
+    }
+
+    /// Calls deform(vertex) for every vertex in the frame.
+    template <class Deform>
+    void ForEachVertex(QXMesh& mesh, Deform deform) const
+    {
+        const QXVertexArray<JxVec3> positions = mesh.GetDeformPositions();
+        const int count = positions ? mesh.GetDeformVertexCount() : 0;
+        for (int i = 0; i < count; ++i) {
+            JxVec3 vertex;
+            JxTransformPoint(vertex, matrix, positions[i]);
+            deform(vertex, i);
+            JxTransformPoint(positions[i], inverse, vertex);
+        }
+    }
+
+    JxMat4 matrix;
+    JxMat4 inverse;
+};
+
+JxBox ReadBox(const QXBehavior& behavior)
+{
+    return ReadLocal(behavior, BoxLocal, JxBox{});
+}
+
+float ExtentAlong(const JxBox& box, int axis)
+{
+    return box.max[axis] - box.min[axis];
+}
+} // namespace
+
+int RunTwist(QXBehaviorContext& context)
+{
+    QXBehavior& behavior = *context.behavior;
+    const RQX3dEntity* entity = FindTargetEntity(behavior);
+    if (entity == nullptr)
+        return Results::Done;
+    QXMesh* mesh = entity->GetActiveMesh();
+    if (mesh == nullptr)
+        return Results::NoTarget;
+    const float angle = ReadInput(behavior, 0, 0.0f);
+    const float bias = ReadInput(behavior, 1, 0.0f);
+    const int axis = AxisOf(ReadInput(behavior, 2, JxVec3{}));
+    if (ReadInputFlag(behavior, 3, true))
+        ResetMesh(context, *mesh, ResetBox::Renew);
+
+    // A bias gathers the twist at one end.
+    constexpr float Least = 0.00001f;
+    constexpr float Most = 0.99999f;
+    const float middle = std::clamp(1.0f - (bias + 100.0f) / 200.0f, Least, Most);
+    const float power = std::log(middle) / std::log(0.5f);
+    const float extent = ExtentAlong(ReadBox(behavior), axis);
+    const auto angleAt = [&](float z) {
+        if (extent == 0.0f)
+            return 0.0f;
+        const float part = z / extent;
+        return bias == 0.0f ? part * angle : std::copysign(std::pow(std::fabs(part), power), part) * angle;
+    };
+    AxisFrame(axis, {1.0f, 0.0f, 0.0f}, QuarterTurn).ForEachVertex(*mesh, [&](JxVec3& vertex, int) {
+        const float turn = angleAt(vertex.z);
+        const float sine = std::sin(turn);
+        const float cosine = std::cos(turn);
+        vertex = {vertex.x * cosine + vertex.y * sine, vertex.y * cosine - vertex.x * sine, vertex.z};
+    });
+    mesh->DeformPositionsDone(ReadInputFlag(behavior, 4, true), true);
+    SignalDone(behavior);
+    return Results::Done;
+}
+
+int RunTaper(QXBehaviorContext& context)
+{
+    QXBehavior& behavior = *context.behavior;
+    const RQX3dEntity* entity = FindTargetEntity(behavior);
+    if (entity == nullptr)
+        return Results::Done;
+    QXMesh* mesh = entity->GetActiveMesh();
+    if (mesh == nullptr)
+        return Results::NoTarget;
+    const float amount = ReadInput(behavior, 0, 0.0f);
+    const float curve = ReadInput(behavior, 1, 0.0f);
+    const int axis = AxisOf(ReadInput(behavior, 2, JxVec3{}));
+    const bool symmetric = ReadInputFlag(behavior, 3, false);
+    const bool scalesX = ReadInputFlag(behavior, 4, true);
+    const bool scalesY = ReadInputFlag(behavior, 5, true);
+    if (ReadInputFlag(behavior, 6, true))
+        ResetMesh(context, *mesh, ResetBox::Keep);
+
+    const float extent = ExtentAlong(ReadBox(behavior), axis);
+    if (extent == 0.0f)
+        return Results::Done;
+    AxisFrame(axis, {1.0f, 0.0f, 0.0f}, -QuarterTurn).ForEachVertex(*mesh, [&](JxVec3& vertex, int) {
+        const float signedPart = vertex.z / -extent;
+        const float part = symmetric ? std::fabs(signedPart) : signedPart;
+        const float scale = part * (1.0f - part) * curve + part * amount + 1.0f;
+        vertex.x *= scalesX ? scale : 1.0f;
+        vertex.y *= scalesY ? scale : 1.0f;
+    });
+    mesh->DeformPositionsDone(ReadInputFlag(behavior, 7, true), true);
+    SignalDone(behavior);
+    return Results::Done;
+}
+
+int RunStretch(QXBehaviorContext& context)
+{
+    QXBehavior& behavior = *context.behavior;
+    const RQX3dEntity* entity = FindTargetEntity(behavior);
+    if (entity == nullptr)
+        return Results::Done;
+    QXMesh* mesh = entity->GetActiveMesh();
+    if (mesh == nullptr)
+        return Results::NoTarget;
+    const float stretch = ReadInput(behavior, 0, 0.0f);
+    const float amplify = ReadInput(behavior, 1, 0.0f);
+    const int axis = AxisOf(ReadInput(behavior, 2, JxVec3{}));
+    if (ReadInputFlag(behavior, 3, true))
+        ResetMesh(context, *mesh, ResetBox::Keep);
+
+    const JxBox box = ReadBox(behavior);
+    const float extent = ExtentAlong(box, axis);
+    const float strength = amplify >= 0.0f ? amplify + 1.0f : 1.0f / (1.0f - amplify);
+    const float length = stretch >= 0.0f ? stretch + 1.0f : 1.0f / (1.0f - stretch);
+    const float waist = stretch >= 0.0f ? 1.0f / (stretch * strength + 1.0f) : 1.0f - stretch * strength;
+    AxisFrame(axis, {1.0f, 0.0f, 0.0f}, -QuarterTurn).ForEachVertex(*mesh, [&](JxVec3& vertex, int) {
+        // The ends keep their width, the middle gets that of the waist.
+        const float part = extent != 0.0f ? (vertex.z - box.min[axis]) / extent : 0.0f;
+        const float width = 1.0f - 4.0f * (1.0f - waist) * part * (1.0f - part);
+        vertex = {vertex.x * width, vertex.y * width, vertex.z * length};
+    });
+    mesh->DeformPositionsDone(true, true);
+    SignalDone(behavior);
+    return Results::Done;
+}
+
+int RunBend(QXBehaviorContext& context)
+{
+    constexpr float LeastAngle = 0.0001f;
+
+    QXBehavior& behavior = *context.behavior;
+    QXMesh* mesh = FindActiveMesh(behavior);
+    if (mesh == nullptr)
+        return Results::NoTarget;
+    const float half = ReadInput(behavior, 0, 0.0f) * 0.5f;
+    const float direction = ReadInput(behavior, 1, 0.0f);
+    const int axis = AxisOf(ReadInput(behavior, 2, JxVec3{}));
+    if (ReadInputFlag(behavior, 3, true))
+        ResetMesh(context, *mesh, ResetBox::Renew);
+
+    AxisFrame frame(axis, {0.0f, 0.0f, 1.0f}, -QuarterTurn);
+    if (direction != 0.0f)
+        frame.Turn(direction);
+    const float radius = ExtentAlong(ReadBox(behavior), axis) / half;
+    // A mesh without extent has nothing to bend.
+    if (std::fabs(half) >= LeastAngle && radius != 0.0f) {
+        const auto bend = [radius](const JxVec3& point) {
+            const float turn = Pi - point.y / radius;
+            const float arm = radius - point.x;
+            return JxVec3{radius + std::cos(turn) * arm, std::sin(turn) * arm, point.z};
+        };
+        const bool withNormals =
+            ReadInputFlag(behavior, 4, true) && !QXObjectDerivesFrom(mesh, QXClassIds::PatchMesh);
+        const QXVertexArray<JxVec3> normals = withNormals ? mesh->GetNormalArray() : QXVertexArray<JxVec3>();
+        frame.ForEachVertex(*mesh, [&](JxVec3& vertex, int index) {
+            const JxVec3 bent = bend(vertex);
+            if (normals) {
+                // The point that the normal leads to is bent along.
+                JxVec3 normal;
+                JxRotateVector(normal, frame.matrix, normals[index]);
+                const JxVec3 tip = bend({normal.x + vertex.x, normal.y + vertex.y, normal.z});
+                JxRotateVector(normals[index], frame.inverse, {tip.x - bent.x, tip.y - bent.y, normal.z});
+            }
+            vertex = bent;
+        });
+        if (normals)
+            mesh->NormalsChanged();
+        mesh->DeformPositionsDone(false, true);
+    }
+    SignalDone(behavior);
+    return Results::Done;
+}

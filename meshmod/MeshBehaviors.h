@@ -1,0 +1,31 @@
+#pragma once
+
+struct QXBehaviorContext;
+
+// Run functions of the building blocks, which answer QXBehaviorResults, and their callbacks.
+
+// DetailBehaviors.cpp: what an entity is drawn with
+int RunSetShapeWeightByIndex(QXBehaviorContext& context);
+int RunSetShapeWeightByName(QXBehaviorContext& context);
+int RunSelectMesh(QXBehaviorContext& context);
+int RunRemoveMesh(QXBehaviorContext& context);
+int RunAddMesh(QXBehaviorContext& context);
+int RunSetProgressiveMeshOptions(QXBehaviorContext& context);
+int RunGetLODAttribute(QXBehaviorContext& context);
+int RunSetLODAttribute(QXBehaviorContext& context);
+int RunLODManagerOptions(QXBehaviorContext& context);
+int RunLevelOfDetail(QXBehaviorContext& context);
+/// Switches off the inputs that the setting "Modify Parameters" leaves out.
+int QXModifyParametersCallback(QXBehaviorContext& context);
+
+// LocalDeformation.cpp
+int RunInvertWinding(QXBehaviorContext& context);
+int RunChangeReferential(QXBehaviorContext& context);
+int RunVertexTranslate(QXBehaviorContext& context);
+int RunTextureDisplace(QXBehaviorContext& context);
+
+// AxisDeformation.cpp
+int RunTwist(QXBehaviorContext& context);
+int RunTaper(QXBehaviorContext& context);
+int RunStretch(QXBehaviorContext& context);
+int RunBend(QXBehaviorContext& context);

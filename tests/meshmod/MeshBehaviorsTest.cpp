@@ -1,0 +1,295 @@
+#include "Sources/QXDeclarations.h"
+#include "Sources/QXObjectManager.h"
+#include "Sources/QXParameterManager.h"
+#include "Sources/QXPluginManager.h"
+#include "behavior/QXBehaviorContext.h"
+#include "behavior/QXBehaviorIO.h"
+#include "behavior/QXBehaviorPrototype.h"
+#include "behavior/QXLevel.h"
+#include "behavior/QXObjectDeclaration.h"
+#include "behavior/QXParameterLocal.h"
+#include "behavior/QXParameterOut.h"
+#include "behavior/QXScene.h"
+#include "geometry/material/QXTexture.h"
+#include "geometry/mesh/QXMesh.h"
+#include "meshmod/LODManager.h"
+#include "meshmod/MeshModifiers.h"
+#include "tests/support/ParameterLink.h"
+#include "tests/support/RenderEngineTest.h"
+
+#include <cmath>
+
+namespace {
+/// Building blocks of the plug-in, made from their prototypes and run once.
+class MeshBehaviorsTest : public RenderEngineTest
+{
+protected:
+    MeshBehaviorsTest()
+    {
+        RegisterMeshModifiers();
+        MakeContext();
+        level = Create<QXLevel>(QXClassIds::Level, "Level");
+        entity = Create<RQX3dEntity>(QXClassIds::Object3d, "Entity");
+    }
+
+    static QXGuid GuidOf(const std::string& name)
+    {
+        for (const auto& entry : QXDeclarationTable()) {
+            if (entry.value->name == name.c_str())
+                return entry.key;
+        }
+        throw std::logic_error("no such block");
+    }
+
+    /// The texts replace the default values of the first inputs; null keeps one.
+    QXBehavior* Make(const char* name, const QXBeObject* owner, std::initializer_list<const char*> texts = {})
+    {
+        auto* block = Create<QXBehavior>(QXClassIds::Behavior, name);
+        block->GetFunction()->prototype = GuidOf(name);
+        block->GetFunction()->blockVersion = QXFindObjectDeclaration(GuidOf(name))->version;
+        block->InitFromPrototypeGuid();
+        block->SetOwner(owner);
+        const QXBehaviorPrototype& prototype = *block->GetPrototype();
+        for (int i = 0; i < prototype.GetInputs().Count(); ++i)
+            block->AppendInput(Create<QXBehaviorIO>(QXClassIds::BehaviorIO));
+        for (int i = 0; i < prototype.GetOutputs().Count(); ++i)
+            block->AppendOutput(Create<QXBehaviorIO>(QXClassIds::BehaviorIO));
+        std::size_t i = 0;
+        for (const QXParamDecl& declared : prototype.GetInParams()) {
+            auto* source = MakeValue<QXParameter>(QXClassIds::Parameter, declared);
+            if (i < texts.size() && texts.begin()[i] != nullptr)
+                source->ParseValueText(texts.begin()[i]);
+            ++i;
+            ConnectInput(block->CreateInputParameterByGuid(declared.name, declared.type), declared.type,
+                         source);
+        }
+        for (const QXParamDecl& declared : prototype.GetOutParams())
+            block->AppendOutputParameter(MakeValue<QXParameterOut>(QXClassIds::ParameterOut, declared));
+        for (const QXParamDecl& declared : prototype.GetLocalParams())
+            block->AppendLocalParameter(MakeValue<QXParameterLocal>(QXClassIds::ParameterLocal, declared));
+        block->InvokeCallback(QXBehaviorMessage::Attach);
+        return block;
+    }
+    template <class T>
+    T* MakeValue(QXClassId classId, const QXParamDecl& declared)
+    {
+        T* parameter = Create<T>(classId, declared.name);
+        parameter->ChangeTypeByGuid(declared.type);
+        EXPECT_NE(parameter->GetType(), nullptr) << declared.name;
+        if (declared.defaultText != nullptr)
+            parameter->ParseValueText(declared.defaultText);
+        return parameter;
+    }
+
+    int Run(QXBehavior* block)
+    {
+        QXBehaviorContext record = context->GetBehaviorContext();
+        record.behavior = block;
+        record.currentScene = level->GetLevelScene();
+        record.renderContext = renderContext;
+        block->SignalInput(0, true);
+        return block->GetFunction()->execute(record);
+    }
+    int RunNew(const char* name, const QXBeObject* owner, std::initializer_list<const char*> texts = {})
+    {
+        QXBehavior* block = Make(name, owner, texts);
+        const int result = Run(block);
+        EXPECT_EQ(block->GetOutput(0)->IsActive(), result == 0);
+        return result;
+    }
+
+    QXMesh* AddMesh(const char* name, std::initializer_list<JxVec3> positions)
+    {
+        auto* mesh = Create<QXMesh>(QXClassIds::Mesh, name);
+        mesh->SetVertexCount(static_cast<int>(positions.size()));
+        for (int i = 0; i < mesh->GetVertexCount(); ++i)
+            mesh->SetVertexPosition(i, positions.begin()[i]);
+        entity->AttachMesh(mesh);
+        if (entity->GetActiveMesh() == nullptr)
+            entity->SelectMesh(mesh);
+        return mesh;
+    }
+    static void ExpectAt(const QXMesh* mesh, int vertex, const JxVec3& expected)
+    {
+        JxVec3 position;
+        mesh->GetVertexPosition(vertex, position);
+        EXPECT_LT(JxLengthVec3(position - expected), 1e-5f)
+            << vertex << ": " << position.x << ", " << position.y << ", " << position.z;
+    }
+
+    QXLevel* level;
+    RQX3dEntity* entity;
+    QXRenderContext* renderContext = nullptr;
+};
+
+TEST_F(MeshBehaviorsTest, AllBlocksAreDeclaredAndCanBeMade)
+{
+    constexpr int BlockCount = 30;
+    EXPECT_EQ(QXDescribeMeshModifiers(1)->type, +QXManagers);
+    EXPECT_EQ(QXDescribeMeshModifiers(2)->guid, LODManager::Guid);
+    EXPECT_EQ(QXDescribeMeshModifiers(0)->type, +QXBuildingBlocks);
+    JxArray<QXObjectDeclaration*> declarations;
+    QXDeclareMeshModifiers(declarations);
+    ASSERT_EQ(declarations.Count(), BlockCount);
+    EXPECT_EQ(declarations[0]->name, "Set Vertex Properties");
+    int made = 0;
+    for (QXObjectDeclaration* declaration : declarations) {
+        SCOPED_TRACE(declaration->name.CStr());
+        const QXBehavior* block = Make(declaration->name.CStr(), entity);
+        made += block->GetPrototype()->GetGuid() == declaration->GetGuid() ? 1 : 0;
+        delete declaration;
+    }
+    EXPECT_EQ(made, BlockCount);
+}
+
+TEST_F(MeshBehaviorsTest, EntitiesGetLoseAndChooseMeshes)
+{
+    QXMesh* first = AddMesh("first", {{}});
+    auto* second = Create<QXMesh>(QXClassIds::Mesh, "second");
+    EXPECT_EQ(RunNew("Add Mesh", entity, {"second"}), 0);
+    EXPECT_EQ(entity->MeshCount(), 2);
+    EXPECT_EQ(entity->GetActiveMesh(), first);
+    EXPECT_EQ(RunNew("Select Mesh", entity, {"second"}), 0);
+    EXPECT_EQ(entity->GetActiveMesh(), second);
+    EXPECT_EQ(RunNew("Remove Mesh", entity, {"second"}), 0);
+    EXPECT_EQ(entity->GetActiveMesh(), first);
+
+    // The output starts without a target too.
+    QXBehavior* block = Make("Add Mesh", level);
+    EXPECT_EQ(Run(block), 0xA004);
+    EXPECT_TRUE(block->GetOutput(0)->IsActive());
+}
+
+TEST_F(MeshBehaviorsTest, LevelOfDetailSettingsGoThroughParameters)
+{
+    auto* lodManager = static_cast<LODManager*>(context->GetManagerByGuid(LODManager::Guid));
+    lodManager->QXInit();
+    QXBehavior* get = Make("Get LOD Attribute", entity);
+    Run(get);
+    EXPECT_FALSE(get->GetOutput(0)->IsActive());
+    EXPECT_TRUE(get->GetOutput(1)->IsActive());
+
+    QXBehavior* set = Make("Set LOD Attribute", entity, {"TRUE", nullptr, nullptr, "TRUE", "50"});
+    EXPECT_EQ(Run(set), 0);
+    const LODOptions* options = lodManager->GetObjectOptions(entity);
+    ASSERT_NE(options, nullptr);
+    EXPECT_EQ(options->flags, LODOptions::MultipleMeshes | LODOptions::Alpha);
+    EXPECT_EQ(options->screenMag, 0.5f);
+    EXPECT_FLOAT_EQ(options->facesMin, 0.03f);
+
+    // Inputs that the setting leaves out change nothing.
+    set = Make("Set LOD Attribute", entity, {nullptr, nullptr, nullptr, nullptr, "60", "2"});
+    set->FetchLocalParam(0)->ParseValueText("Screen Min");
+    set->InvokeCallback(QXBehaviorMessage::SettingsEdition);
+    Run(set);
+    EXPECT_EQ(options->flags, LODOptions::MultipleMeshes | LODOptions::Alpha);
+    EXPECT_EQ(options->screenMag, 0.5f);
+    EXPECT_FLOAT_EQ(options->screenMin, 0.02f);
+
+    Run(get);
+    EXPECT_TRUE(get->GetOutput(0)->IsActive());
+    char text[32];
+    get->FetchOutputParam(3)->FormatValueText(text);
+    EXPECT_STREQ(text, "TRUE");
+    get->FetchOutputParam(4)->FormatValueText(text);
+    EXPECT_STREQ(text, "50%");
+
+    EXPECT_EQ(RunNew("LOD Manager Options", entity, {"TRUE", "0.5", "TRUE"}), 0);
+    EXPECT_TRUE(lodManager->IsActive() && lodManager->buildNormals);
+    EXPECT_EQ(lodManager->globalFactor, 0.5f);
+}
+
+TEST_F(MeshBehaviorsTest, FartherEntitiesGetLaterMeshes)
+{
+    QXMesh* const meshes[] = {AddMesh("fine", {{}}), AddMesh("middle", {{}}), AddMesh("coarse", {{}})};
+    FakeRenderContext view(*static_cast<RQXRenderManager*>(context->GetRenderManager()));
+    view.viewpoint = CreateEntity("eye");
+    renderContext = &view;
+    QXBehavior* block = Make("Level Of Detail", entity, {"10", "20"});
+    for (const auto& [distance, mesh] : {std::pair(5, 0), {14, 0}, {15, 1}, {20, 2}, {99, 2}}) {
+        entity->SetLocation({0, static_cast<float>(distance), 0});
+        EXPECT_EQ(Run(block), 1);
+        EXPECT_EQ(entity->GetActiveMesh(), meshes[mesh]) << distance;
+    }
+    block->SignalInput(1, true);
+    EXPECT_EQ(Run(block), 0);
+    EXPECT_TRUE(block->GetOutput(1)->IsActive());
+}
+
+TEST_F(MeshBehaviorsTest, VerticesMoveWithinTheirRangeAndBack)
+{
+    QXMesh* mesh = AddMesh("mesh", {{0, 0, 0}, {1, 0, 0}, {2, 0, 0}});
+    QXScene* scene = level->GetLevelScene();
+    context->GetObjectManager()->StoreSceneEntryFlags(mesh, QXSceneEntryFlags::CaptureStateNow);
+    scene->InsertObject(mesh, true);
+    entity->SetLocation({5, 5, 5});
+    entity->SetScaling({2, 2, 2});
+
+    EXPECT_EQ(RunNew("Vertex Translate", entity, {"1", "2", "0,2,0"}), 0);
+    ExpectAt(mesh, 0, {0, 0, 0});
+    ExpectAt(mesh, 2, {2, 1, 0});
+    EXPECT_EQ(RunNew("Vertex Translate", entity, {"1", "3", "0,1,0", "Entity"}), 0xA008);
+    EXPECT_EQ(RunNew("Vertex Translate", entity, {"1", "2147483647", "0,1,0"}), 0xA008);
+    EXPECT_EQ(console, "Bad vertices number...\nBad vertices number...\n");
+
+    QXBehavior* reset = Make("Vertex Translate", entity, {"1", "1", "0,7,0"});
+    reset->SignalInput(1, true);
+    EXPECT_EQ(Run(reset), 0);
+    ExpectAt(mesh, 2, {2, 0, 0});
+}
+
+TEST_F(MeshBehaviorsTest, TexelsDisplaceVertices)
+{
+    QXMesh* mesh = AddMesh("mesh", {{0, 1, 0}, {1, 1, 0}, {2, 1, 0}});
+    mesh->SetVertexUV(0, 0.1f, 0.1f);
+    mesh->SetVertexUV(1, -0.25f, 0.0f);
+    mesh->SetVertexUV(2, INFINITY, NAN);
+    mesh->SetVertexNormal(1, {1, 0, 0});
+    auto* texture = Create<QXTexture>(QXClassIds::Texture, "heights");
+    ASSERT_TRUE(texture->CreateSlotImage(4, 4, 32, 0));
+    std::fill_n(texture->SlotPixels(0), 4, 0xFF); // the first texel is white, all others black
+    EXPECT_EQ(RunNew("Texture Displace", entity, {"heights"}), 0);
+    ExpectAt(mesh, 1, {52, 1, 0}); // black still has its alpha
+
+    QXBehavior* flat = Make("Texture Displace", entity, {"heights"});
+    flat->FetchLocalParam(0)->ParseValueText("FALSE");
+    EXPECT_EQ(Run(flat), 0);
+    ExpectAt(mesh, 0, {0, 204, 0});
+}
+
+TEST_F(MeshBehaviorsTest, MeshesAreDeformedAlongAnAxis)
+{
+    const float bendRadius = 4.0f / 3.1415927f;
+    const float root = std::sqrt(0.5f);
+    const struct
+    {
+        const char* block;
+        std::initializer_list<const char*> inputs;
+        JxVec3 expected; ///< where (1, 1, 1) of a box from -1 to 1 goes
+    } cases[] = {
+        {"Twist", {"0:180", nullptr, "0,0,1"}, {1, -1, 1}},
+        {"Twist", {"0:180", "0", "1,0,0"}, {1, 1, -1}},
+        {"Taper", {"0.1", "0", "0,0,1"}, {0.95f, 0.95f, 1}},
+        {"Taper", {"0.1", "0", "0,0,1", "TRUE", "FALSE"}, {1, 1.05f, 1}},
+        {"Taper", {"0.1", "0", "0,1,0"}, {0.95f, 1, 0.95f}},
+        {"Stretch", {"0", "0", "0,0,1"}, {1, 1, 1}},
+        {"Stretch", {"1", "0", "0,0,1"}, {1, 1, 2}},
+        {"Bend", {"0:180", "0", "0,0,1"}, {bendRadius - root * (bendRadius - 1), root * (bendRadius - 1), 1}},
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.block);
+        QXMesh* mesh = AddMesh("mesh", {{1, 1, 1}, {-1, -1, -1}});
+        entity->SelectMesh(mesh);
+        EXPECT_EQ(RunNew(one.block, entity, one.inputs), 0);
+        ExpectAt(mesh, 0, one.expected);
+    }
+
+    // Flat along the axis: nothing there can be deformed, and nothing is lost.
+    for (const char* block : {"Twist", "Taper", "Stretch", "Bend"}) {
+        QXMesh* mesh = AddMesh("flat", {{1, 1, 0}, {-1, -1, 0}});
+        entity->SelectMesh(mesh);
+        Run(Make(block, entity, {"1", nullptr, "0,0,1"}));
+        ExpectAt(mesh, 0, {1, 1, 0});
+    }
+}
+} // namespace
