@@ -277,6 +277,36 @@ TEST_F(RQXKeyedAnimationTest, FollowsObjectsThatGoOrAreCopied)
     EXPECT_FALSE(copy->QueryCharacter());
 }
 
+TEST_F(RQXKeyedAnimationTest, StateHoldsTheTimelineAndItsParts)
+{
+    RQXKeyedAnimation* const animation = CreateAnimation(20);
+    const RQXObjectAnimation* const way = AddWay(*animation, root, {}, {10, 0, 0});
+    animation->LockToFrameRate(false, 25);
+    animation->SetTransitionModeBits(0x20);
+    animation->SetMergeFactor(0.25f);
+    animation->MoveToStep(0.5f);
+    const std::unique_ptr<QXChunk> state = QXSaveObjectState(animation, WholeState);
+    EXPECT_EQ(state->OwnerClass(), 18);
+    EXPECT_EQ(SectionOf(*state, 0x10), WordsOf(0x2044, 25.0f));
+    EXPECT_EQ(SectionOf(*state, 0x40), WordsOf(20.0f));
+    EXPECT_EQ(SectionOf(*state, 0x80), WordsOf(0, root->GetId()));
+    EXPECT_EQ(SectionOf(*state, 0x100), WordsOf(character->GetId()));
+    EXPECT_EQ(SectionOf(*state, 0x200), WordsOf(0.5f));
+    EXPECT_EQ(SectionOf(*state, 0x1000), WordsOf(1, way->GetId()));
+    EXPECT_EQ(SectionOf(*state, 0x100000), WordsOf(0, 0.25f));
+
+    const std::unique_ptr<QXChunk> old = MakeChunk(10, [](QXChunk& chunk) {
+        chunk.BeginSection(0x10);
+        chunk.PutInt(0);
+        chunk.PutInt(1);
+        chunk.PutFloat(15);
+    });
+    EXPECT_EQ(animation->LoadState(old.get(), nullptr), 0);
+    EXPECT_FALSE(animation->HasFlag4());
+    EXPECT_TRUE(animation->IsFrameRateLocked());
+    EXPECT_EQ(animation->QueryFrameRate(), 15);
+}
+
 TEST_F(RQXKeyedAnimationTest, ReplacesOnlyWhatALoadedStateLacks)
 {
     RQXKeyedAnimation* const animation = CreateAnimation();

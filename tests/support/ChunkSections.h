@@ -3,6 +3,8 @@
 #include "Sources/QXChunk.h"
 
 #include <algorithm>
+#include <bit>
+#include <concepts>
 #include <memory>
 #include <vector>
 
@@ -13,6 +15,19 @@ inline std::vector<std::uint32_t> SectionOf(QXChunk& chunk, std::uint32_t tag)
     for (std::uint32_t& word : words)
         word = chunk.FetchDword();
     return words;
+}
+
+/// Floats and whole numbers as a chunk holds them.
+template <class... Values>
+std::vector<std::uint32_t> WordsOf(Values... values)
+{
+    constexpr auto wordOf = [](auto value) {
+        if constexpr (std::same_as<decltype(value), float>)
+            return std::bit_cast<std::uint32_t>(value);
+        else
+            return static_cast<std::uint32_t>(value);
+    };
+    return {wordOf(values)...};
 }
 
 /// A chunk of that object version with what `write` puts into it.
