@@ -4,38 +4,10 @@
 #include "benchmarks/Ratio.h"
 #include "geometry/mesh/MeshTypes.h"
 
+#include <chrono>
 #include <cmath>
+#include <malloc.h>
 #include <vector>
-
-/// An export appends sampled keys one by one. The time for each must not depend on how many there are.
-static void AppendKeys(benchmark::State& state)
-{
-    const int count = static_cast<int>(state.range(0));
-    for (auto _ : state) {
-        QXLinearPositionController controller;
-        for (int i = 0; i < count; ++i) {
-            const QXVectorKey key(static_cast<float>(i), {1.0f, 2.0f, 3.0f});
-            controller.InsertKey(&key);
-        }
-        benchmark::DoNotOptimize(controller.FetchKey(0));
-    }
-    state.SetItemsProcessed(state.iterations() * count);
-}
-BENCHMARK(AppendKeys)->Arg(2000)->Arg(20000);
-
-/// The plain way: no order to keep.
-static void AppendToVector(benchmark::State& state)
-{
-    const int count = static_cast<int>(state.range(0));
-    for (auto _ : state) {
-        std::vector<QXVectorKey> keys;
-        for (int i = 0; i < count; ++i)
-            keys.emplace_back(static_cast<float>(i), JxVec3{1.0f, 2.0f, 3.0f});
-        benchmark::DoNotOptimize(keys.data());
-    }
-    state.SetItemsProcessed(state.iterations() * count);
-}
-BENCHMARK(AppendToVector)->Arg(2000)->Arg(20000);
 
 /// What the first step of a character's animation costs before it moves anything: 100 parts with 3000 keys
 /// each are put in the order of how much they move. The baseline compares all pairs of rotations.
@@ -108,3 +80,31 @@ static void DeformSkin(benchmark::State& state)
         [&] { skin.DeformBlendedSSE(count, vertices.begin(), true); });
 }
 BENCHMARK(DeformSkin)->UseManualTime()->Unit(benchmark::kMicrosecond);
+
+/// An export appends sampled keys one by one. The time for each of 20,000 keys, against that of the first
+/// 2,000: it must not depend on how many there are.
+static void AppendKeys(benchmark::State& state)
+{
+    using Clock = std::chrono::steady_clock;
+    constexpr int first = 2'000, all = 20'000;
+    // Memory that the system hands out anew would cost more than the keys.
+    mallopt(M_MMAP_THRESHOLD, 1 << 24);
+    mallopt(M_TRIM_THRESHOLD, 1 << 24);
+    Clock::duration firstTime{}, restTime{};
+    for (auto _ : state) {
+        QXLinearPositionController controller;
+        const auto append = [&](int from, int end) {
+            const Clock::time_point start = Clock::now();
+            for (int i = from; i < end; ++i) {
+                const QXVectorKey key(static_cast<float>(i), {1.0f, 2.0f, 3.0f});
+                controller.InsertKey(&key);
+            }
+            return Clock::now() - start;
+        };
+        firstTime += append(0, first);
+        restTime += append(first, all);
+    }
+    state.counters["ratio"] = static_cast<double>(restTime.count()) / (all - first) /
+                              (static_cast<double>(firstTime.count()) / first);
+}
+BENCHMARK(AppendKeys)->Unit(benchmark::kMicrosecond);
