@@ -217,7 +217,13 @@ void RQX3dEntity::DrawDirectly(QXRenderContext& renderContext)
 /// Moves the vertices of the active mesh to where this entity wants them.
 void RQX3dEntity::DeformMesh(QXRenderContext& renderContext)
 {
-    if (activeMesh != nullptr && skin != nullptr)
+    if (activeMesh == nullptr)
+        return;
+    if (activeMesh->HasProgressiveMesh())
+        shapeWeights.Free(); // its shapes were given up
+    else if (!shapeWeights.IsEmpty())
+        static_cast<RQXMesh*>(activeMesh)->ApplyBlendShapes(*this, &renderContext, shapeWeights);
+    if (skin != nullptr)
         skin->DeformMesh(this, &renderContext);
 }
 

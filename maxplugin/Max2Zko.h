@@ -142,6 +142,8 @@ public:
     void ConvertBlendShapes(Node& node, Mesh& mesh, GeMeshDesc& description);
     static FoundModifier FindSkin(const Node& node);
     static Point3 CornerNormal(const Mesh& mesh, int face, const RenderVertex& vertex);
+    /// The same, or the normal that the user specified. Both kinds must have been built.
+    static Point3 ShownNormal(const Mesh& mesh, int face, int corner);
     /// Coordinates that lay the whole texture over the two triangles of a square.
     static std::array<TextureCoordinates, 3> FaceMapCoordinates(const Face& face);
     /// False when the material has no diffuse bitmap.

@@ -274,17 +274,11 @@ void Max2Zko::MeshDescriber::AddColors(const Mesh& mesh)
 
 void Max2Zko::MeshDescriber::AddNormals(Mesh& mesh)
 {
-    const bool isSpecified = mesh.normalSpec.AnySpecified();
-    if (isSpecified)
+    if (mesh.normalSpec.AnySpecified())
         mesh.normalSpec.Build(mesh);
     for (int f = 0; f < mesh.FaceCount(); ++f) {
-        const Face& face = mesh.faces[static_cast<std::size_t>(f)];
-        for (const int corner : EngineCornerOrder) {
-            const int vertex = static_cast<int>(face.vertices[static_cast<std::size_t>(corner)]);
-            const Point3 normal = isSpecified ? mesh.normalSpec.Normal(f, corner).Normalized()
-                                              : CornerNormal(mesh, f, mesh.RenderVertexAt(vertex));
-            description.normals.PushBack(SwapAxes(offset.TransformVector(normal)));
-        }
+        for (const int corner : EngineCornerOrder)
+            description.normals.PushBack(SwapAxes(offset.TransformVector(ShownNormal(mesh, f, corner))));
         description.AddNormalFace(3 * f, 3 * f + 1, 3 * f + 2);
     }
 }
@@ -387,6 +381,15 @@ Point3 Max2Zko::CornerNormal(const Mesh& mesh, int face, const RenderVertex& ver
             normal = candidate.normal;
     }
     return normal;
+}
+
+Point3 Max2Zko::ShownNormal(const Mesh& mesh, int face, int corner)
+{
+    if (mesh.normalSpec.AnySpecified())
+        return mesh.normalSpec.Normal(face, corner).Normalized();
+    const FaceCorners& vertices = mesh.faces[static_cast<std::size_t>(face)].vertices;
+    const auto vertex = static_cast<int>(vertices[static_cast<std::size_t>(corner)]);
+    return CornerNormal(mesh, face, mesh.RenderVertexAt(vertex));
 }
 
 std::array<TextureCoordinates, 3> Max2Zko::FaceMapCoordinates(const Face& face)

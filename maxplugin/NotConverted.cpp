@@ -3,8 +3,6 @@
 
 #include "maxplugin/Max2Zko.h"
 
-#include "export/GeMeshDesc.h"
-
 void Max2Zko::ReportNotConverted(const char* what, const std::string& name)
 {
     Report(ReportLevel::Always, "%sNot converted: %s %s\r\n", Indentation().CStr(), what, name.c_str());
@@ -14,10 +12,4 @@ void Max2Zko::ReportPartNotConverted(const char* what, const std::string& name)
 {
     Report(ReportLevel::Always, "\r\n");
     ReportNotConverted(what, name);
-}
-
-void Max2Zko::ConvertBlendShapes(Node& node, Mesh&, GeMeshDesc&)
-{
-    if (FindModifier(node, MorpherClass).modifier)
-        ReportPartNotConverted("blend shapes of", node.name);
 }

@@ -13,6 +13,7 @@
 
 class VertexNumbering;
 class QXRasterizerContext;
+class QXSkin;
 enum class QXDefaultMaterial;
 struct BatchPriorityGroup;
 struct ChannelSetKey;
@@ -203,6 +204,10 @@ public:
     void Touch();
     /// By how much its shapes can move a vertex.
     float GetBlendShapeReach() const { return blendShapeReach; }
+    /// Moves the vertices, or the rest positions of the entity's skin, to where the shapes take them. Does
+    /// nothing unless there is one weight for each shape. The render context may be null.
+    void ApplyBlendShapes(const RQX3dEntity& entity, const QXRenderContext* renderContext,
+                          const JxArray<float>& shapeWeights);
 
     // Vertex blending by the rasterizer, set up by skins
 
@@ -296,6 +301,9 @@ protected:
     /// How far the shapes reach; the bounds take it in.
     void ComputeBlendShapeExtents();
     void FreeBlendShapeTangents();
+    /// The present factors. Without a skin the mesh itself gets the shape.
+    void ApplyBlendShapeFactors(QXSkin* skin, bool isSkinned, bool withTangents);
+    void BuildBlendShapeTangents();
 
     std::uint32_t meshFlags = QXMeshFlags::Visible;
     JxVec3 boxCenter;
@@ -321,7 +329,7 @@ protected:
     std::unique_ptr<ProgressiveMeshData> progressive;
 
     QXBlendShapeData blendShapes;
-    JxArray<float> blendShapeFactors;
+    JxArray<float> blendShapeFactors; ///< how much of each target is in the present shape
     float blendShapeReach = 0.0f;
     JxBox blendShapeBox{{}, {}};
     /// Made when a mesh with tangents changes its shape: the frames at rest, one for each base vertex, and by

@@ -1,7 +1,7 @@
 #include "animation/QXObjectAnimation.h"
 #include "animation/QXSkin.h"
 #include "animation/RQXMorphController.h"
-#include "geometry/mesh/QXMesh.h"
+#include "geometry/mesh/RQXMesh.h"
 #include "mathlib/JxTransform.h"
 #include "maxplugin/HostAxes.h"
 #include "platform/host/HostClassIds.h"
@@ -50,7 +50,8 @@ protected:
             FakeRenderContext view(static_cast<RQXRenderManager&>(*loaded->GetRenderManager()), loaded);
             EXPECT_EQ(entity->RefreshSkin(), entity->GetSkinData() != nullptr);
         }
-        QXMesh& mesh = *entity->GetActiveMesh();
+        auto& mesh = static_cast<RQXMesh&>(*entity->GetActiveMesh());
+        mesh.ApplyBlendShapes(*entity, nullptr, entity->GetShapeWeights());
         Shape shape(static_cast<std::size_t>(mesh.GetVertexCount()));
         for (int i = 0; i < mesh.GetVertexCount(); ++i) {
             JxVec3& position = shape[static_cast<std::size_t>(i)];
@@ -135,6 +136,48 @@ TEST_F(Deformation, MovingMeshesBecomeMorphs)
     EXPECT_EQ(MorphOf("Face"), nullptr);
     EXPECT_FALSE(Max2Zko::FindModifier(*scene->FindNode("Face"), MorpherClass)
                      .modifier->HasFlags(ModifierFlags::Disabled));
+}
+
+TEST_F(Deformation, BlendShapesFollowTheirWeights)
+{
+    exporter->options.ExportBlendShapes = true;
+    exporter->options.ExportBlendShapeAnims = true;
+    exporter->options.samplingStepForBlendShapes = 3;
+    exporter->options.reduceRedondantBlendShapesKeys = false;
+    exporter->options.reportLevel = ReportLevel::Verbose;
+    const Node& node = *scene->FindNode("Face");
+    const auto& morpher = static_cast<const Morpher&>(*Max2Zko::FindModifier(node, MorpherClass).modifier);
+    const int nodeCount = scene->Root()->ChildCount();
+    Export();
+    EXPECT_EQ(scene->Root()->ChildCount(), nodeCount) << "no copies are left";
+    EXPECT_EQ(morpher.WeightAt(5, 0), 25) << "weights are as before";
+
+    QXBlendShapeData shapes;
+    Find("Face")->GetActiveMesh()->GetBlendShapes(shapes);
+    ASSERT_EQ(shapes.names.Count(), 4);
+    EXPECT_EQ(shapes.names[1], "Open");
+    struct Target
+    {
+        int shape;
+        float peak;
+        float below;
+    };
+    const Target expected[] = {{0, 1, 1},        {1, 0.3f, 1 / 0.3f}, {1, 0.6f, 1 / 0.3f},
+                               {1, 1, 1 / 0.4f}, {2, 1, 1},           {3, 1, 1}};
+    ASSERT_EQ(shapes.targets.Count(), 6);
+    for (int i = 0; i < 6; ++i) {
+        SCOPED_TRACE(i);
+        EXPECT_EQ(shapes.targets[i].weightIndex, expected[i].shape);
+        EXPECT_NEAR(shapes.targets[i].peakWeight, expected[i].peak, 1e-6f);
+        EXPECT_NEAR(shapes.targets[i].slopeBelow, expected[i].below, 1e-4f);
+        EXPECT_FALSE(shapes.targets[i].deltas.IsEmpty());
+    }
+    EXPECT_NE(exporter->ReportText().find("Duplicated blend shape name found in node Face for channel #4! "
+                                          "name = Blink."),
+              std::string::npos);
+
+    // Smile is at its peak, Open between its shapes and Blink at a quarter.
+    ExpectSameShapes("Face", {0, 9, 30, 60}, 100);
 }
 
 TEST_F(Deformation, PatchesMorphByTheirControlPoints)
