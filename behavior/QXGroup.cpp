@@ -214,10 +214,13 @@ QXResult QXGroup::RemapReferences(QXDependencyContext& walk)
     const QXResult result = QXBeObject::RemapReferences(walk);
     if (result != QXResults::Ok)
         return result;
-    for (QXBeObject*& member : members) {
-        member = static_cast<QXBeObject*>(walk.GetCopy(member));
-        member->MarkInGroup(groupIndex, true);
-    }
+    // The original may hold members and copies of them, which then are the same.
+    JxArray<QXBeObject*> originals;
+    originals.Swap(members);
+    for (QXBeObject* member : originals)
+        member->MarkInGroup(groupIndex, false);
+    for (QXBeObject* member : originals)
+        AddObject(walk.GetCopy(member));
     return QXResults::Ok;
 }
 

@@ -1,6 +1,7 @@
 #include "behavior/QXGroup.h"
 
 #include "Sources/QXChunk.h"
+#include "Sources/QXDependencyContext.h"
 #include "Sources/QXObjectState.h"
 #include "tests/support/EngineTest.h"
 
@@ -100,5 +101,17 @@ TEST_F(QXGroupTest, CopiesItsMembersWhenAsked)
     EXPECT_NE(deep->GetObject(0), member);
     EXPECT_TRUE(deep->GetObject(0)->IsInGroup(deep));
     EXPECT_FALSE(member->IsInGroup(deep));
+
+    // With the member first, its copy is in the original group before that is copied.
+    QXGroup* source = Group("Source");
+    source->AddObject(member);
+    QXDependencyContext walk(context, QXDependencyMode::Copy);
+    walk.PushOptions(&everything);
+    const QXObjectId ids[] = {member->GetId(), source->GetId()};
+    walk.AddObjects(ids, 2);
+    walk.Copy(nullptr);
+    const auto* late = static_cast<QXGroup*>(walk.GetCopy(source));
+    ASSERT_EQ(late->GetObjectCount(), 1);
+    EXPECT_EQ(late->GetObject(0), walk.GetCopy(member));
 }
 } // namespace
