@@ -252,13 +252,17 @@ JxQuat AlignAroundAxis(const JxQuat& scaleOrientation, JxVec3& scale, int distin
 JxQuat PermuteAxes(const JxQuat& scaleOrientation, JxVec3& scale)
 {
     const JxVec4 q{scaleOrientation.x, scaleOrientation.y, scaleOrientation.z, scaleOrientation.w};
-    // The two largest components, ties decided as in the published algorithm.
-    int second = JxAbs(q.x) > JxAbs(q.y) ? 0 : 1;
-    int largest = JxAbs(q.z) > JxAbs(q.w) ? 2 : 3;
+    int largest = 0;
+    int second = 1;
     if (JxAbs(q[second]) > JxAbs(q[largest]))
         JxSwap(largest, second);
-    if (const int partner = largest ^ 1; JxAbs(q[partner]) > JxAbs(q[second]))
-        second = partner;
+    for (int i = 2; i < 4; ++i) {
+        if (JxAbs(q[i]) > JxAbs(q[largest])) {
+            second = largest;
+            largest = i;
+        } else if (JxAbs(q[i]) > JxAbs(q[second]))
+            second = i;
+    }
 
     // How near q is to the nearest turn about a diagonal, about an axis by 90 degrees, and by 180 or 0
     // degrees.
