@@ -279,8 +279,12 @@ std::unique_ptr<QXChunk> RQX3dEntity::SaveState(QXSceneFile* file, std::uint32_t
         chunk->BeginSection(Sections::Parent);
         chunk->PutObject(parent);
     }
-    if (skin != nullptr)
+    if (skin != nullptr) {
         SaveSkin(*chunk, flags);
+        // The mesh stands before the entity, so its chunk is ready, and the next file may hold it alone.
+        if (file != nullptr)
+            KeepPositionsOutOfFiles(false);
+    }
     SaveShapeWeights(*chunk);
 
     if (ClassId() == QXClassIds::Entity3d)
@@ -562,7 +566,8 @@ void RQX3dEntity::AfterLoad()
     RQXRenderObject::AfterLoad();
     for (QXObject* animation : animations)
         static_cast<QXObjectAnimation*>(animation)->FillMissingScaleKey(*this);
-    RefreshSkin();
+    if (RefreshSkin())
+        KeepPositionsOutOfFiles(false);
 }
 
 // Other objects

@@ -4,6 +4,7 @@
 #include "geometry/mesh/RQXMesh.h"
 #include "tests/support/ChunkSections.h"
 #include "tests/support/RenderEngineTest.h"
+#include "tests/support/SceneFileReader.h"
 #include "tests/support/TempFolder.h"
 
 #include <bit>
@@ -122,6 +123,22 @@ TEST_F(Entity3dSkin, MeshesSaveTheirPositionsUnlessTheSkinDoes)
     entity->MakeSkin()->ResizeVertices(1);
     PrepareSave(WholeState);
     EXPECT_TRUE(SavesPositions());
+}
+
+TEST_F(Entity3dSkin, MeshesAreWholeAgainAfterAFile)
+{
+    ASSERT_EQ(SaveObjects(folder.File("scene.zko"), {entity}), 0);
+    EXPECT_TRUE(SavesPositions());
+    QXMesh* loaded = nullptr;
+    for (QXObject* object : SceneFileReader(folder.File("scene.zko")).LoadInto(*context)) {
+        if (object->ClassId() == QXClassIds::Mesh)
+            loaded = static_cast<QXMesh*>(object);
+    }
+    ASSERT_NE(loaded, nullptr);
+    EXPECT_EQ(loaded->GetMeshFlags() & QXMeshFlags::PositionsNotSaved, 0u);
+    JxVec3 position;
+    loaded->GetVertexPosition(0, position);
+    EXPECT_EQ(position, (JxVec3{1.0f, 2.0f, 0.0f}));
 }
 
 TEST_F(Entity3dSkin, ForgetsDeletedBonesAndFollowsCopies)
