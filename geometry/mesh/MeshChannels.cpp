@@ -153,7 +153,15 @@ int RQXMesh::AddChannelEx(QXMaterial* material, bool copyBaseUVs, int dataType)
         if (material == nullptr || existing >= 0)
             return existing;
     }
-    const int index = AppendChannel(material, dataType);
+    return AppendChannel(material, dataType, copyBaseUVs);
+}
+
+int RQXMesh::AppendChannel(QXMaterial* material, int dataType, bool copyBaseUVs)
+{
+    Touch();
+    const int index = channels.Count();
+    channels.PushBack(QXMeshChannel(GetContext(), material));
+    RQXMesh::SetChannelDataType(index, dataType, true);
     if (copyBaseUVs) {
         QXMeshChannel& channel = channels[index];
         for (int vertex = 0; vertex < vertices.Count(); ++vertex) {
@@ -163,15 +171,6 @@ int RQXMesh::AddChannelEx(QXMaterial* material, bool copyBaseUVs, int dataType)
                 element[1] = vertices[vertex].uv.y;
         }
     }
-    return index;
-}
-
-int RQXMesh::AppendChannel(QXMaterial* material, int dataType)
-{
-    Touch();
-    const int index = channels.Count();
-    channels.PushBack(QXMeshChannel(GetContext(), material));
-    RQXMesh::SetChannelDataType(index, dataType, true);
     return index;
 }
 

@@ -376,19 +376,29 @@ void RQXMesh::LoadChannels(QXChunk& chunk)
 {
     if (!chunk.FindSection(Sections::Channels))
         return;
-    // Channels without material are not made, and there may have been others before.
     constexpr int words = 5;
-    JxArray<int> newIndexes;
-    newIndexes.Resize(chunk.FetchCount(words));
-    for (int& newIndex : newIndexes) {
+    const int count = chunk.FetchCount(words);
+    const int oldCount = channels.Count();
+    // Channels without material are not made, and there may have been others before. Several can have one
+    // material.
+    JxArray<int> newIndexes(count);
+    const auto findOld = [&](const QXMaterial* material) {
+        for (int i = 0; i < oldCount; ++i)
+            if (channels[i].material == material && !newIndexes.Contains(i))
+                return i;
+        return -1;
+    };
+    while (newIndexes.Count() < count) {
         QXMaterial* const material = FetchMaterial(chunk);
         const std::uint32_t flagsOrType = chunk.FetchDword();
         const std::uint32_t sourceBlend = chunk.FetchDword();
         const std::uint32_t destBlend = chunk.FetchDword();
         const int uvCount = chunk.FetchCount(2);
-        newIndex = -1;
+        int newIndex = -1;
         if (material != nullptr) {
-            newIndex = AddChannel(material, true);
+            newIndex = findOld(material);
+            if (newIndex < 0)
+                newIndex = AppendChannel(material, QXChannelDataType::UV, true);
             QXMeshChannel& channel = channels[newIndex];
             channel.flags = flagsOrType;
             channel.sourceBlend = sourceBlend;
@@ -405,6 +415,7 @@ void RQXMesh::LoadChannels(QXChunk& chunk)
                 newIndex = AddChannelEx(nullptr, false, static_cast<int>(flagsOrType));
             chunk.SkipWords(2 * uvCount);
         }
+        newIndexes.PushBack(newIndex);
     }
 
     if (!chunk.FindSection(Sections::ChannelData))
@@ -455,8 +466,10 @@ void RQXMesh::LoadWeights(QXChunk& chunk)
     SetVertexWeightCount(count);
     if (size <= sharedValueSize)
         std::fill(weights.begin(), weights.end(), chunk.FetchFloat());
-    else if (chunk.FetchBlockInto(weights.begin(), count * 4) != count * 4)
+    else if (chunk.FetchBlockInto(weights.begin(), count * 4) != count * 4) {
         chunk.MarkDamaged();
+        SetVertexWeightCount(0);
+    }
 }
 
 /// Older files have a word for each face, two in one.

@@ -92,6 +92,7 @@ std::unique_ptr<QXChunk> RQXMesh::SaveState(QXSceneFile* file, std::uint32_t sav
         chunk->PutDword(meshFlags);
     }
     if (!IsMadeOfPatches()) {
+        CheckIndices(); // 16 bits would make other vertices of missing ones
         if (wants(Sections::Groups))
             SaveGroups(*chunk);
         if (wants(Sections::Faces) && !faces.IsEmpty())

@@ -290,7 +290,7 @@ protected:
     // Channels
 
     /// Always a new one.
-    int AppendChannel(QXMaterial* material, int dataType);
+    int AppendChannel(QXMaterial* material, int dataType, bool copyBaseUVs = false);
     void RemoveAllChannels();
     /// Makes a channel without triangles of its own fit the present faces and materials.
     void UpdateChannelTriangles(QXMeshChannel& channel);

@@ -55,6 +55,9 @@ protected:
         mesh->SetLineCount(3);
         mesh->MakeLineStrip(0, 3, mesh->GetVertexCount() - 4);
         mesh->AddChannel(material, true);
+        const int second = mesh->AddChannel(CreateMaterial(), true);
+        mesh->SetChannelMaterial(second, material); // two channels of one material
+        mesh->SetVertexUV(1, 6, 7, second);
         for (int type = QXChannelDataType::Float1; type <= QXChannelDataType::Float4; ++type) {
             const float values[] = {1, 2, 3, 4};
             mesh->SetChannelVertexData(mesh->GetVertexCount() - 1, mesh->AddChannelEx(nullptr, true, type),
@@ -126,6 +129,15 @@ TEST_F(MeshChunkTest, ATriangleIsSavedWordForWord)
         EXPECT_TRUE(SectionOf(*chunk, absent).empty());
 
     EXPECT_TRUE(SectionOf(*mesh->SaveState(nullptr, 0), Sections::Groups).empty()) << "nothing asked for it";
+}
+
+TEST_F(MeshChunkTest, MissingVerticesDontBecomeOthersWithShortIndexes)
+{
+    QXMesh* const mesh = CreateMesh();
+    mesh->SetVertexCount(3);
+    mesh->SetFaceCount(1);
+    mesh->SetFaceVertexIndices(0, 0, 1, 0x10002);
+    EXPECT_EQ(SectionOf(*mesh->SaveState(nullptr, WholeState), Sections::Faces), (Words{1, 0, 0}));
 }
 
 TEST_F(MeshChunkTest, EverythingComesBack)
