@@ -1,3 +1,4 @@
+#include "benchmarks/Allocations.h"
 #include "benchmarks/Ratio.h"
 
 #include "Sources/QXEngine.h"
@@ -7,30 +8,8 @@
 #include "behavior/QXParameterTypes.h"
 #include "behavior/QXScene.h"
 
-#include <atomic>
-#include <cstdlib>
 #include <memory>
-#include <new>
 #include <vector>
-
-static std::atomic<std::int64_t> allocations = 0;
-
-// Not inlined: the compiler would take malloc and delete for a mismatch.
-[[gnu::noinline]] void* operator new(std::size_t size)
-{
-    ++allocations;
-    if (void* block = std::malloc(size))
-        return block;
-    throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* block) noexcept
-{
-    std::free(block);
-}
-[[gnu::noinline]] void operator delete(void* block, std::size_t) noexcept
-{
-    std::free(block);
-}
 
 namespace {
 
@@ -85,10 +64,10 @@ void CreateFloatParameters(benchmark::State& state)
                 values.push_back(std::make_unique<PlainValue>());
         },
         [&] {
-            const std::int64_t before = allocations;
+            const std::int64_t before = allocationCount;
             for (int i = 0; i < ParameterCount; ++i)
                 MakeFloat(engine.context);
-            allocated = allocations - before;
+            allocated = allocationCount - before;
             engine.context->ClearAll();
         });
     state.counters["allocations each"] = static_cast<double>(allocated) / ParameterCount;
@@ -117,7 +96,7 @@ void StoreFloatParameters(benchmark::State& state)
             benchmark::DoNotOptimize(sum);
         },
         [&] {
-            const std::int64_t before = allocations;
+            const std::int64_t before = allocationCount;
             float sum = 0.0f;
             for (QXParameter* parameter : parameters) {
                 parameter->StoreValue(&sum);
@@ -126,7 +105,7 @@ void StoreFloatParameters(benchmark::State& state)
                 sum += value + 1.0f;
             }
             benchmark::DoNotOptimize(sum);
-            allocated += allocations - before;
+            allocated += allocationCount - before;
         });
     state.counters["allocations"] = static_cast<double>(allocated);
 }

@@ -1,3 +1,4 @@
+#include "benchmarks/Allocations.h"
 #include "benchmarks/Ratio.h"
 
 #include "Sources/QXEngine.h"
@@ -11,47 +12,10 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <cstdlib>
 #include <cstring>
-#include <malloc.h>
 #include <memory>
-#include <new>
 #include <string>
 #include <vector>
-
-// Counts what the program allocates, for the peaks below.
-
-static std::size_t allocated = 0;
-static std::size_t peak = 0;
-
-[[gnu::noinline]] void* operator new(std::size_t size)
-{
-    void* block = std::malloc(size);
-    if (!block)
-        throw std::bad_alloc();
-    allocated += malloc_usable_size(block);
-    peak = std::max(peak, allocated);
-    return block;
-}
-
-[[gnu::noinline]] void operator delete(void* block) noexcept
-{
-    allocated -= malloc_usable_size(block);
-    std::free(block);
-}
-
-[[gnu::noinline]] void operator delete(void* block, std::size_t) noexcept
-{
-    operator delete(block);
-}
-
-template <class Piece>
-static double PeakMegabytes(const Piece& piece)
-{
-    const std::size_t before = peak = allocated;
-    piece();
-    return static_cast<double>(peak - before) / 1e6;
-}
 
 namespace {
 

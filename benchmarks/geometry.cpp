@@ -1,3 +1,4 @@
+#include "benchmarks/Allocations.h"
 #include "benchmarks/Ratio.h"
 
 #include "Sources/QXChunk.h"
@@ -13,77 +14,86 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdlib>
 #include <cstring>
-#include <malloc.h>
 #include <memory>
-#include <new>
 #include <random>
 #include <vector>
 
-static std::int64_t allocationCount = 0;
-static std::size_t usedBytes = 0;
-static std::size_t mostBytes = 0;
-
-// Not inlined: the compiler would take malloc and delete for a mismatch.
-[[gnu::noinline]] void* operator new(std::size_t size)
-{
-    ++allocationCount;
-    void* const block = std::malloc(size);
-    if (block == nullptr)
-        throw std::bad_alloc();
-    usedBytes += malloc_usable_size(block);
-    mostBytes = std::max(mostBytes, usedBytes);
-    return block;
-}
-[[gnu::noinline]] void operator delete(void* block) noexcept
-{
-    usedBytes -= malloc_usable_size(block);
-    std::free(block);
-}
-[[gnu::noinline]] void operator delete(void* block, std::size_t) noexcept
-{
-    operator delete(block);
-}
-
 namespace {
 
-/// 200,000 triangles.
-constexpr int Columns = 400;
-constexpr int Rows = 250;
-constexpr int VertexCount = (Columns + 1) * (Rows + 1);
-constexpr int FaceCount = 2 * Columns * Rows;
 constexpr int MaterialCount = 16;
 
 constexpr std::uint32_t WholeState = 0x1FFF000;
 
-JxVec3 PositionAt(int vertex)
-{
-    const auto x = static_cast<float>(vertex % (Columns + 1));
-    const auto y = static_cast<float>(vertex / (Columns + 1));
-    return {x, y, 0.01f * x * y};
-}
-
-/// The three vertices of a face, in the order of the grid.
+/// The three vertices of a face.
 struct Corners
 {
     int a, b, c;
 };
-Corners CornersOf(int face)
-{
-    const int corner = face / 2 / Columns * (Columns + 1) + face / 2 % Columns;
-    return face % 2 == 0 ? Corners{corner, corner + 1, corner + Columns + 1}
-                         : Corners{corner + 1, corner + Columns + 2, corner + Columns + 1};
-}
 
-/// The most memory that a piece of work takes on top of what there is.
-template <class Work>
-double PeakMegabytes(const Work& work)
+/// A bent rectangle with two triangles in each field.
+struct Grid
 {
-    const std::size_t before = mostBytes = usedBytes;
-    work();
-    return static_cast<double>(mostBytes - before) / 1e6;
-}
+    int columns;
+    int rows;
+
+    constexpr int VertexCount() const { return (columns + 1) * (rows + 1); }
+    constexpr int FaceCount() const { return 2 * columns * rows; }
+    JxVec3 PositionAt(int vertex) const
+    {
+        const auto x = static_cast<float>(vertex % (columns + 1));
+        const auto y = static_cast<float>(vertex / (columns + 1));
+        return {x, y, 0.01f * x * y};
+    }
+    JxVec2 UVAt(int vertex) const
+    {
+        return {static_cast<float>(vertex % (columns + 1)) / static_cast<float>(columns),
+                static_cast<float>(vertex / (columns + 1)) / static_cast<float>(rows)};
+    }
+    Corners CornersOf(int face) const
+    {
+        const int corner = face / 2 / columns * (columns + 1) + face / 2 % columns;
+        return face % 2 == 0 ? Corners{corner, corner + 1, corner + columns + 1}
+                             : Corners{corner + 1, corner + columns + 2, corner + columns + 1};
+    }
+    int MaterialOf(int face) const
+    {
+        return static_cast<int>(std::int64_t{face} * MaterialCount / FaceCount());
+    }
+};
+
+constexpr Grid LargeGrid{400, 250}; // 200,000 triangles
+
+/// Plain arrays of the records that a mesh has.
+struct Arrays
+{
+    explicit Arrays(const Grid& grid)
+        : vertices(grid.VertexCount()), colors(grid.VertexCount()), faces(grid.FaceCount()),
+          indices(3 * grid.FaceCount())
+    {
+        for (int i = 0; i < grid.VertexCount(); ++i) {
+            vertices[i] = {grid.PositionAt(i), JxAxisZ, grid.UVAt(i)};
+            colors[i] = {0xFFFFFFFF, 0};
+        }
+        for (int face = 0; face < grid.FaceCount(); ++face) {
+            const Corners corners = grid.CornersOf(face);
+            const std::uint32_t index[] = {static_cast<std::uint32_t>(corners.a),
+                                           static_cast<std::uint32_t>(corners.b),
+                                           static_cast<std::uint32_t>(corners.c)};
+            std::copy_n(index, 3, &indices[3 * face]);
+            faces[face].group = static_cast<std::uint16_t>(1 + grid.MaterialOf(face));
+        }
+        benchmark::DoNotOptimize(vertices.data());
+        benchmark::DoNotOptimize(colors.data());
+        benchmark::DoNotOptimize(faces.data());
+        benchmark::DoNotOptimize(indices.data());
+    }
+
+    std::vector<QXMeshVertex> vertices;
+    std::vector<QXVertexColorPair> colors;
+    std::vector<QXMeshFace> faces;
+    std::vector<std::uint32_t> indices;
+};
 
 class Engine
 {
@@ -110,22 +120,23 @@ public:
     }
 
     /// Fills a mesh call by call, as an export does it.
-    QXMesh* CreateFilled()
+    QXMesh* CreateFilled(const Grid& grid = LargeGrid)
     {
         QXMesh& mesh = *Create<QXMesh>(QXClassIds::Mesh);
-        mesh.SetVertexCount(VertexCount);
-        mesh.SetFaceCount(FaceCount);
-        for (int i = 0; i < VertexCount; ++i) {
-            mesh.SetVertexPosition(i, PositionAt(i));
+        mesh.SetVertexCount(grid.VertexCount());
+        mesh.SetFaceCount(grid.FaceCount());
+        for (int i = 0; i < grid.VertexCount(); ++i) {
+            mesh.SetVertexPosition(i, grid.PositionAt(i));
             mesh.SetVertexColor(i, 0xFFFFFFFF);
             mesh.SetVertexSpecularColor(i, 0);
             mesh.SetVertexNormal(i, JxAxisZ);
-            mesh.SetVertexUV(i, 0.5f, 0.5f);
+            const JxVec2 uv = grid.UVAt(i);
+            mesh.SetVertexUV(i, uv.x, uv.y);
         }
-        for (int face = 0; face < FaceCount; ++face) {
-            const Corners corners = CornersOf(face);
+        for (int face = 0; face < grid.FaceCount(); ++face) {
+            const Corners corners = grid.CornersOf(face);
             mesh.SetFaceVertexIndices(face, corners.a, corners.b, corners.c);
-            mesh.SetFaceMaterial(face, materials[face * MaterialCount / FaceCount]);
+            mesh.SetFaceMaterial(face, materials[grid.MaterialOf(face)]);
         }
         return &mesh;
     }
@@ -138,32 +149,10 @@ public:
 void FillMesh(benchmark::State& state)
 {
     Engine engine;
-    const auto arrays = [] {
-        std::vector<QXMeshVertex> vertices(VertexCount);
-        std::vector<QXVertexColorPair> colors(VertexCount);
-        std::vector<QXMeshFace> faces(FaceCount);
-        std::vector<std::uint32_t> indices(3 * FaceCount);
-        for (int i = 0; i < VertexCount; ++i) {
-            vertices[i] = {PositionAt(i), JxAxisZ, {0.5f, 0.5f}};
-            colors[i] = {0xFFFFFFFF, 0};
-        }
-        for (int face = 0; face < FaceCount; ++face) {
-            const Corners corners = CornersOf(face);
-            const std::uint32_t index[] = {static_cast<std::uint32_t>(corners.a),
-                                           static_cast<std::uint32_t>(corners.b),
-                                           static_cast<std::uint32_t>(corners.c)};
-            std::copy_n(index, 3, &indices[3 * face]);
-            faces[face].group = static_cast<std::uint16_t>(1 + face * MaterialCount / FaceCount);
-        }
-        benchmark::DoNotOptimize(vertices.data());
-        benchmark::DoNotOptimize(indices.data());
-        benchmark::DoNotOptimize(faces.data());
-        benchmark::DoNotOptimize(colors.data());
-    };
+    const auto arrays = [] { const Arrays made(LargeGrid); };
     const auto ours = [&] { engine.context->DestroyObject(engine.CreateFilled()); };
-    const std::int64_t before = allocationCount;
     state.counters["peak MB"] = PeakMegabytes(ours);
-    state.counters["allocations"] = static_cast<double>(allocationCount - before);
+    state.counters["allocations"] = static_cast<double>(CountAllocations(ours));
     state.counters["baseline's"] = PeakMegabytes(arrays);
     MeasureAgainst(state, arrays, ours);
 }
@@ -189,19 +178,119 @@ void BuildGroups(benchmark::State& state)
 {
     Engine engine;
     auto* const mesh = static_cast<RQXMesh*>(engine.CreateFilled());
+    const auto build = [&] { mesh->BuildMaterialGroups(); };
     const auto sort = [&] {
-        std::vector<std::pair<QXMaterial*, int>> faces(FaceCount);
-        for (int face = 0; face < FaceCount; ++face)
+        std::vector<std::pair<QXMaterial*, int>> faces(LargeGrid.FaceCount());
+        for (int face = 0; face < LargeGrid.FaceCount(); ++face)
             faces[face] = {mesh->GetFaceMaterial(face), face};
         std::sort(faces.begin(), faces.end());
         benchmark::DoNotOptimize(faces.data());
     };
-    const std::int64_t before = allocationCount;
-    state.counters["peak MB"] = PeakMegabytes([&] { mesh->BuildMaterialGroups(); });
-    state.counters["allocations"] = static_cast<double>(allocationCount - before);
-    MeasureAgainst(state, sort, [&] { mesh->BuildMaterialGroups(); });
+    state.counters["peak MB"] = PeakMegabytes(build);
+    state.counters["allocations"] = static_cast<double>(CountAllocations(build));
+    MeasureAgainst(state, sort, build);
 }
 BENCHMARK(BuildGroups)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+/// All that a mesh has for one vertex here.
+struct VertexRecord
+{
+    QXMeshVertex vertex;
+    QXVertexColorPair color;
+};
+
+/// The records that every corner of every face has for itself.
+std::vector<VertexRecord> ListCorners(const Arrays& arrays)
+{
+    std::vector<VertexRecord> corners;
+    corners.reserve(arrays.indices.size());
+    for (const std::uint32_t index : arrays.indices)
+        corners.push_back({arrays.vertices[index], arrays.colors[index]});
+    benchmark::DoNotOptimize(corners.data());
+    return corners;
+}
+
+/// A vertex of its own for every corner, against copying the records.
+void SplitVertices(benchmark::State& state)
+{
+    Engine engine;
+    QXMesh* const mesh = engine.CreateFilled();
+    const Arrays arrays(LargeGrid);
+    const auto split = [&] { mesh->SplitVertices(); };
+    state.counters["peak MB"] = PeakMegabytes(split);
+    state.counters["allocations"] = static_cast<double>(CountAllocations(split));
+    MeasureAgainst(
+        state, [&] { ListCorners(arrays); }, split, [&] { mesh->MergeVertices(); });
+}
+BENCHMARK(SplitVertices)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+/// And back, against a std::sort of the records.
+void MergeVertices(benchmark::State& state)
+{
+    Engine engine;
+    QXMesh* const mesh = engine.CreateFilled();
+    const Arrays arrays(LargeGrid);
+    const auto sort = [&] {
+        std::vector<VertexRecord> records = ListCorners(arrays);
+        std::sort(records.begin(), records.end(), [](const VertexRecord& a, const VertexRecord& b) {
+            return std::memcmp(&a, &b, sizeof(VertexRecord)) < 0;
+        });
+        benchmark::DoNotOptimize(records.data());
+    };
+    const auto split = [&] { mesh->SplitVertices(); };
+    const auto merge = [&] { mesh->MergeVertices(); };
+    split();
+    state.counters["peak MB"] = PeakMegabytes(merge);
+    split();
+    state.counters["allocations"] = static_cast<double>(CountAllocations(merge));
+    MeasureAgainst(state, sort, merge, split);
+}
+BENCHMARK(MergeVertices)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+/// Against the normals of the same mesh.
+void BuildTangents(benchmark::State& state)
+{
+    Engine engine;
+    QXMesh* const mesh = engine.CreateFilled();
+    const std::uint32_t flags = mesh->GetMeshFlags();
+    const auto build = [&] { mesh->SetMeshFlags(flags | QXMeshFlags::KeepsTangents); };
+    const auto free = [&] { mesh->SetMeshFlags(flags); };
+    state.counters["peak MB"] = PeakMegabytes(build);
+    MeasureAgainst(
+        state, [&] { mesh->BuildNormals(); }, build, free);
+}
+BENCHMARK(BuildTangents)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+/// The meshes of a scene, most of them small, from the first call to the saved state, against filling plain
+/// arrays.
+void ExportMeshesOfAllSizes(benchmark::State& state)
+{
+    struct Share
+    {
+        Grid grid;
+        int count;
+    };
+    constexpr Share scene[] = {{{2, 3}, 2000}, {{10, 20}, 300}, {{50, 50}, 40}, {{150, 150}, 4}};
+    const auto forEachMesh = [&](const auto& call) {
+        for (const Share& share : scene)
+            for (int i = 0; i < share.count; ++i)
+                call(share.grid);
+    };
+    Engine engine;
+    MeasureAgainst(
+        state, [&] { forEachMesh([](const Grid& grid) { const Arrays made(grid); }); },
+        [&] {
+            forEachMesh([&](const Grid& grid) {
+                QXMesh* const mesh = engine.CreateFilled(grid);
+                mesh->BuildNormals();
+                mesh->MergeVertices();
+                mesh->GetMaterialCount();
+                mesh->SaveState(nullptr, WholeState);
+                engine.context->DestroyObject(mesh);
+            });
+        });
+}
+BENCHMARK(ExportMeshesOfAllSizes)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 /// Measures work with the state of a mesh against a copy of its bytes.
 template <class Work>
@@ -253,7 +342,7 @@ void IntersectRay(benchmark::State& state)
         const QXVertexArray<JxVec3> positions = mesh->GetPositionArray();
         const QXMeshFace* const faces = mesh->GetFaceRecordArray();
         int hits = 0;
-        for (int face = 0; face < FaceCount; ++face, index += 3) {
+        for (int face = 0; face < LargeGrid.FaceCount(); ++face, index += 3) {
             JxVec3 point;
             float distance = 0;
             int axis1 = 0, axis2 = 0;

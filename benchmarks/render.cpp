@@ -1,11 +1,20 @@
+#include "benchmarks/Allocations.h"
 #include "benchmarks/Ratio.h"
 
+#include "Sources/QXEngine.h"
+#include "Sources/QXEngineContext.h"
+#include "entities/Entity3d.h"
 #include "mathlib/JxTransform.h"
+#include "render/QXRenderEngine.h"
+#include "render/SceneDrawing.h"
 #include "render/rasterizer/QXNullRasterizer.h"
 #include "render/rasterizer/QXRasterizer.h"
 #include "render/rasterizer/QXRasterizerContext.h"
 #include "render/rasterizer/QXRasterizerDriver.h"
+#include "tests/support/FakeRenderContext.h"
 
+#include <memory>
+#include <random>
 #include <vector>
 
 namespace {
@@ -85,5 +94,151 @@ void MakeSharedBuffers(benchmark::State& state)
     QXCloseNullRasterizer(rasterizer);
 }
 BENCHMARK(MakeSharedBuffers)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+class StartedEngine
+{
+public:
+    StartedEngine()
+    {
+        QXStartEngine(nullptr);
+        RegisterRenderEngine();
+        QXNewContext(context, nullptr, nullptr);
+    }
+    ~StartedEngine()
+    {
+        QXDeleteContext(context);
+        QXStopEngine();
+    }
+
+    QXEngineContext* context = nullptr;
+};
+
+/// Something with a box of size 2 that takes no time to draw.
+class BoxEntity final : public RQX3dEntity
+{
+public:
+    explicit BoxEntity(const JxVec3& location, bool blended = false) : RQX3dEntity(nullptr), blended(blended)
+    {
+        const JxBox box{{1.0f, 1.0f, 1.0f}, {-1.0f, -1.0f, -1.0f}};
+        ForceBox(&box, true);
+        SetLocation(location);
+        GetNode().SetRenderMask(1);
+    }
+
+    bool WantsDrawing() const override { return true; }
+    bool NeedsBlending() const override { return blended; }
+    bool Draw(QXRenderContext*, std::uint32_t) override { return true; }
+
+private:
+    const bool blended;
+};
+
+/// The scene graph and a view along z from the origin.
+class Scene : public SceneDrawing
+{
+public:
+    Scene() : view(*static_cast<RQXRenderManager*>(QXGetRenderManager(engine.context)))
+    {
+        renderContext = &view;
+        view.rasterizerContext->SetTransform(QXTransformKind::Projection,
+                                             JxMat4::MakeProjection(1.0f, 1.3f, 1.0f, 1000.0f));
+    }
+
+    void DrawEntity(RQX3dEntity&, std::uint32_t) override { ++drawnCount; }
+    JxRect GetPortal(const RQX3dEntity&) const override { return {}; }
+    void NarrowView(const JxRect&) override {}
+    void RestoreView() override {}
+
+    BoxEntity& Add(const JxVec3& location, RQX3dEntity* parent, bool blended = false)
+    {
+        BoxEntity& entity = *entities.emplace_back(std::make_unique<BoxEntity>(location, blended));
+        if (parent != nullptr)
+            entity.AttachToParent(parent);
+        else
+            root.AddChild(entity.GetNode());
+        return entity;
+    }
+
+    void DrawFrame()
+    {
+        ++frame;
+        root.TraverseAndCull(*this, 0);
+        root.DrawTransparentList(*this, 0);
+    }
+
+    /// Turns the view around the y axis.
+    void DrawFrameFrom(float angle, const JxVec3& eye)
+    {
+        JxMat4 camera;
+        JxMatrixFromAxisAngle(camera, JxAxisY, angle);
+        camera.SetRow(3, eye);
+        JxMat4 toView;
+        JxInvertMatrix(toView, camera);
+        view.rasterizerContext->SetTransform(QXTransformKind::View, toView);
+        viewpoint = eye;
+        DrawFrame();
+    }
+
+    StartedEngine engine;
+    FakeRenderContext view;
+    RenderRootNode root;
+    std::vector<std::unique_ptr<BoxEntity>> entities;
+    int drawnCount = 0;
+};
+
+/// A frame over 100,000 entities in three levels, of which one in twenty is in view, against a look at the
+/// box of each.
+void WalkSceneGraph(benchmark::State& state)
+{
+    Scene scene;
+    for (int i = 0; i < 100; ++i) {
+        const float z = i % 20 == 0 ? 500.0f : -500.0f;
+        BoxEntity& town = scene.Add({0.0f, 0.0f, z}, nullptr);
+        for (int j = 0; j < 10; ++j) {
+            BoxEntity& house = scene.Add({static_cast<float>(j), 0.0f, z}, &town);
+            for (int k = 0; k < 99; ++k)
+                scene.Add({static_cast<float>(j), static_cast<float>(k), z}, &house);
+        }
+    }
+    const auto frame = [&] { scene.DrawFrame(); };
+    frame();
+    state.counters["drawn"] = scene.drawnCount;
+    state.counters["allocations"] = static_cast<double>(CountAllocations(frame));
+    MeasureAgainst(
+        state,
+        [&] {
+            int seen = 0;
+            for (const auto& entity : scene.entities)
+                seen += scene.view.rasterizerContext->ComputeBoxVisibility(
+                            entity->GetOwnWorldBox(), true, nullptr) != QXBoxVisibility::Outside;
+            benchmark::DoNotOptimize(seen);
+        },
+        frame);
+}
+BENCHMARK(WalkSceneGraph)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+/// 5,000 blended entities seen from a little further on, against a look from the other side, which turns
+/// their order around.
+void SortBlendedEntities(benchmark::State& state)
+{
+    Scene scene;
+    std::mt19937 random(1);
+    std::uniform_real_distribution<float> place(-100.0f, 100.0f);
+    for (int i = 0; i < 5000; ++i)
+        scene.Add({place(random), place(random), place(random)}, nullptr, true);
+    constexpr float halfTurn = 3.14159265f;
+    MeasureAgainst(
+        state,
+        [&] {
+            scene.DrawFrameFrom(halfTurn, {0.0f, 0.0f, 400.0f});
+        },
+        [&] {
+            scene.DrawFrameFrom(0.0f, {1.0f, 0.0f, -399.0f});
+        },
+        [&] {
+            scene.DrawFrameFrom(0.0f, {0.0f, 0.0f, -400.0f});
+        });
+}
+BENCHMARK(SortBlendedEntities)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 } // namespace
