@@ -6,6 +6,7 @@ class QXMaterial;
 class QXTexture;
 class RQX3dEntity;
 class RQXCamera;
+class RQXMaterial;
 class RQXRenderObject;
 class RenderBatcher;
 enum class QXFogMode : std::uint32_t;
@@ -106,6 +107,16 @@ public:
     /// Collects what the present frame draws, to draw it in groups later. Null while things are drawn at
     /// once.
     virtual RenderBatcher* GetActiveBatcher() = 0;
+
+    // The material of a batch is set up once for all that it draws. Effects that look different on each
+    // entity are then only noted, to be set up with the same arguments before each of them. False: set it up
+    // now.
+
+    virtual bool NoteTexGen(RQXMaterial*, int /*mode*/, RQX3dEntity* /*referential*/, int /*stage*/)
+    {
+        return false;
+    }
+    virtual bool NoteFloorDot3Lighting(RQXMaterial*, int /*stage*/) { return false; }
 
     /// The camera that gives the view; null for none.
     virtual RQXCamera* AttachedCamera() const { return nullptr; }

@@ -4,6 +4,8 @@
 #include "render/rasterizer/QXRasterizerContext.h"
 #include "render/rasterizer/QXRenderStates.h"
 
+class RQX3dEntity;
+
 /// The material of the render engine.
 class RQXMaterial : public QXMaterial
 {
@@ -73,6 +75,12 @@ public:
     std::uint32_t GetShadeMode() const override { return stage.shadeMode; }
 
     bool ApplyToContext(QXRenderContext* renderContext, bool lighting, int stageNumber) override;
+    /// Makes the stage generate its texture coordinates (QXTexGenMode) as seen from the referential or, for
+    /// null, from the viewpoint.
+    std::uint32_t ApplyTexGen(QXRenderContext& renderContext, int mode, RQX3dEntity* referential,
+                              int stageNumber);
+    /// Lights the texture by a map of normals in front of it.
+    std::uint32_t ApplyFloorDot3Lighting(QXRenderContext& renderContext, int stageNumber);
     bool IsTransparent() const override;
 
     bool IsAlphaTestOn() const override { return Is(AlphaTest); }
@@ -143,6 +151,9 @@ private:
 
     bool ApplyTextures(QXRenderContext& renderContext, QXRasterizerContext& target, int stageNumber);
     std::uint32_t ApplyEffect(QXRenderContext& renderContext, int stageNumber);
+    std::uint32_t ApplyEnvironmentBump(QXRenderContext& renderContext);
+    std::uint32_t ApplyCombineTextures(QXRenderContext& renderContext, int stageNumber);
+    void ApplyBaseTexture(QXRenderContext& renderContext, int stageNumber);
     static void UsePlainCoordinates(QXRasterizerContext& target, int stageNumber, int set);
     void ApplyFiltersAndAddressing(QXRasterizerContext& target, int stageNumber) const;
 

@@ -101,6 +101,14 @@ public:
         return QXRasterizerContext::WriteRenderState(state, value) || Record("WriteRenderState");
     }
 
+    bool SetTransform(std::uint32_t kind, const JxMat4& matrix) override
+    {
+        if (kind >= QXTransformKind::Texture && kind < QXTransformKind::Texture + QXStateCache::StageCount)
+            RasterizerRecorder::Instance()
+                .textureMatrices[static_cast<int>(kind - QXTransformKind::Texture)] = matrix;
+        return QXRasterizerContext::SetTransform(kind, matrix);
+    }
+
     bool BindTexture(int textureIndex, std::uint32_t stage) override
     {
         if (stage >= textures.size() || !Record("BindTexture"))

@@ -61,7 +61,8 @@ struct RasterizerRecorder
     std::vector<std::string>
         calls; ///< names of operations in their order, states only when they reach the rasterizer
     std::vector<RecordedDraw> draws;
-    std::map<int, RecordedImage> images; ///< last image loaded into each texture
+    std::map<int, RecordedImage> images;   ///< last image loaded into each texture
+    std::map<int, JxMat4> textureMatrices; ///< of each stage
 
     /// Eight texture stages, textures from 1 to 256 pixels, no further abilities.
     static QXRasterizerDriverDescription DefaultDriver();
