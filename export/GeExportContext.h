@@ -164,6 +164,7 @@ public:
     int FindNamedLODGlobal(const char* suffix, int digitCount);
     int ReadChannelSettings(const char* filePath);
     int RemoveSingleKeyControllers(QXAnimation* animation);
+    /// The threshold is a length in the unit before RescaleScene; turns and scales may change less.
     int ReduceKeys(QXAnimation* animation, float threshold);
     int ReduceBlendShapeKeys(QXAnimation* animation, float threshold);
     int SplitMeshesByMultilayerMaterial();
@@ -218,7 +219,8 @@ private:
     // The split of meshes by layered materials
     struct SplitGroup;
     static void BuildSubMesh(QXMesh& source, QXMesh& target, SplitGroup& group);
-    static void ApplyTextureLayers(QXMesh& mesh, const GeTextureLayers& layers);
+    static void ApplyTextureLayers(QXMesh& mesh, const GeTextureLayers& layers,
+                                   const JxArray<int>& channelNumbers);
     static void RebuildSubSkin(QXSkin& whole, RQX3dEntity& entity, const RQX3dEntity& wholeEntity,
                                const SplitGroup& group);
     static void SplitMorphAnimation(const QXObjectAnimation& source, QXObjectAnimation& target,
@@ -232,6 +234,7 @@ private:
     GeLog* log = nullptr;
     GeEnvironment environment;
     bool splitByMultilayer = false;
+    float lengthUnit = 1.0f; ///< what RescaleScene has made of a length of 1
 
     // By source key.
     KeyMap<RQX3dEntity> entities;

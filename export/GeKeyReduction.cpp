@@ -111,12 +111,17 @@ int GeExportContext::ReduceKeys(QXAnimation* animation, float threshold)
     ForEachAnimation(*animation, [&](QXObjectAnimation& one) {
         if (BorrowsKeys(one))
             return;
-        // Morph keys all stay: they hold whole meshes, which can't be told from one sample.
-        for (QXAnimController* controller : {one.FetchPositionController(), one.FetchRotationController(),
-                                             one.FetchScaleAxisController(), one.FetchScaleController()}) {
+        const auto reduce = [&removed](QXAnimController* controller, float tolerance) {
             if (controller)
-                removed += ReduceControllerKeys(*controller, threshold);
-        }
+                removed += ReduceControllerKeys(*controller, tolerance);
+        };
+        // Morph keys all stay: they hold whole meshes, which can't be told from one sample.
+        reduce(one.FetchPositionController(), threshold * lengthUnit);
+        // What is little for a place would wipe out nearly every turn.
+        constexpr float MostForTurns = 0.01f;
+        for (QXAnimController* controller :
+             {one.FetchRotationController(), one.FetchScaleAxisController(), one.FetchScaleController()})
+            reduce(controller, std::min(threshold, MostForTurns));
     });
     return removed;
 }

@@ -123,6 +123,7 @@ public:
 
     JxArray<QXMaterial*> channelMaterials; ///< of channel 1 and those behind it; null for plain numbers
     JxArray<int> channelDimensions;        ///< 0 for channels with a material
+    JxArray<int> channelNumbers;           ///< those that materials know the channels by, where there are any
 
     JxArray<JxString> blendShapeNames;
     JxArray<GeBlendShape> blendShapes;

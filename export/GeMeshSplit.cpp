@@ -10,11 +10,13 @@
 #include "entities/characters/Character.h"
 #include "export/GeExportContext.h"
 #include "export/GeLog.h"
+#include "export/GeMeshDesc.h"
 #include "export/GeTextureLayers.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/QXMesh.h"
 
 #include <algorithm>
+#include <map>
 #include <vector>
 
 /// The faces that become one mesh, and how its vertices are numbered.
@@ -134,8 +136,29 @@ void GeExportContext::BuildSubMesh(QXMesh& source, QXMesh& target, SplitGroup& g
     target.BuildFaceNormals();
 }
 
-/// Draws the layers above the base as channels of the mesh, over the faces that have the base.
-void GeExportContext::ApplyTextureLayers(QXMesh& mesh, const GeTextureLayers& layers)
+/// The coordinates of all vertices, also out of a channel of plain numbers.
+static std::vector<JxVec2> ReadCoordinates(const QXMesh& mesh, int channel)
+{
+    std::vector<JxVec2> coordinates(static_cast<std::size_t>(mesh.GetVertexCount()));
+    const bool isDrawn =
+        channel == QXMesh::BaseChannel || mesh.GetChannelDataType(channel) == QXChannelDataType::UV;
+    for (int i = 0; i < mesh.GetVertexCount(); ++i) {
+        JxVec2& uv = coordinates[static_cast<std::size_t>(i)];
+        float values[4] = {};
+        if (isDrawn) {
+            mesh.GetVertexUV(i, uv.x, uv.y, channel);
+        } else {
+            mesh.GetChannelVertexData(i, channel, values);
+            uv = {values[0], values[1]};
+        }
+    }
+    return coordinates;
+}
+
+/// Draws the layers above the base as channels of the mesh, over the faces that have the base. They take the
+/// places of the drawn channels that are there.
+void GeExportContext::ApplyTextureLayers(QXMesh& mesh, const GeTextureLayers& layers,
+                                         const JxArray<int>& channelNumbers)
 {
     std::vector<std::uint32_t> corners;
     for (int face = 0; face < mesh.GetFaceCount(); ++face) {
@@ -147,31 +170,42 @@ void GeExportContext::ApplyTextureLayers(QXMesh& mesh, const GeTextureLayers& la
     const int cornerCount = static_cast<int>(corners.size());
 
     // Stages may ask for coordinates that an earlier stage has replaced.
-    std::vector<std::vector<JxVec2>> coordinates;
+    std::map<int, std::vector<JxVec2>> coordinates{{1, ReadCoordinates(mesh, QXMesh::BaseChannel)}};
+    std::vector<int> drawn;
     for (int channel = 0; channel < mesh.GetChannelCount(); ++channel) {
-        std::vector<JxVec2>& kept = coordinates.emplace_back(static_cast<std::size_t>(mesh.GetVertexCount()));
-        for (std::size_t i = 0; i < kept.size(); ++i)
-            mesh.GetVertexUV(static_cast<int>(i), kept[i].x, kept[i].y, channel);
+        if (const int* number = channelNumbers.GetAt(channel))
+            coordinates.emplace(*number, ReadCoordinates(mesh, channel));
+        if (mesh.GetChannelDataType(channel) == QXChannelDataType::UV)
+            drawn.push_back(channel);
     }
     for (int i = 0; i < layers.stages.Count(); ++i) {
         const GeTextureStage& stage = layers.stages[i];
-        int channel = i;
-        if (i < mesh.GetChannelCount())
-            mesh.SetChannelMaterial(i, stage.material);
-        else
+        int channel;
+        if (static_cast<std::size_t>(i) < drawn.size()) {
+            channel = drawn[static_cast<std::size_t>(i)];
+            mesh.SetChannelMaterial(channel, stage.material);
+        } else {
             channel = mesh.AddChannel(stage.material, true);
+        }
         mesh.ActivateChannel(channel, stage.active);
         mesh.SetChannelLit(channel, stage.lit);
         mesh.SetChannelDestBlend(channel, stage.destBlend);
         mesh.SetChannelSourceBlend(channel, stage.sourceBlend);
         if (cornerCount != 3 * mesh.GetFaceCount())
             mesh.SetChannelFaces(channel, cornerCount, corners.data());
-        if (stage.channel < 0 || stage.channel == channel ||
-            static_cast<std::size_t>(stage.channel) >= coordinates.size())
-            continue;
-        const std::vector<JxVec2>& from = coordinates[static_cast<std::size_t>(stage.channel)];
-        for (std::size_t vertex = 0; vertex < from.size(); ++vertex)
-            mesh.SetVertexUV(static_cast<int>(vertex), from[vertex].x, from[vertex].y, channel);
+        const auto from = coordinates.find(stage.channel);
+        for (int vertex = 0; from != coordinates.end() && vertex < mesh.GetVertexCount(); ++vertex) {
+            const JxVec2& uv = from->second[static_cast<std::size_t>(vertex)];
+            mesh.SetVertexUV(vertex, uv.x, uv.y, channel);
+        }
+    }
+    // A channel that is left over and shows one of the layers would draw it twice.
+    for (int i = static_cast<int>(drawn.size()) - 1; i >= layers.stages.Count(); --i) {
+        const int channel = drawn[static_cast<std::size_t>(i)];
+        const QXMaterial* material = mesh.GetChannelMaterial(channel);
+        const auto shows = [material](const GeTextureStage& stage) { return stage.material == material; };
+        if (material == layers.base || std::any_of(layers.stages.begin(), layers.stages.end(), shows))
+            mesh.RemoveChannel(channel);
     }
 }
 
@@ -322,8 +356,10 @@ int GeExportContext::SplitMesh(QXMesh& mesh)
     }
     if (parts.empty())
         return 0;
+    const GeMeshDesc* description = FindMeshDesc(GeKeyOf(&mesh));
+    const JxArray<int> channelNumbers = description ? description->channelNumbers : JxArray<int>();
     if (parts.size() == 1) {
-        ApplyTextureLayers(mesh, *parts[0].layers);
+        ApplyTextureLayers(mesh, *parts[0].layers, channelNumbers);
         return 1;
     }
     if (mesh.ClassId() == QXClassIds::PatchMesh) {
@@ -344,7 +380,10 @@ int GeExportContext::SplitMesh(QXMesh& mesh)
     while (pieces.size() < parts.size()) {
         JxString name;
         name.PrintFormatted("%s_SM%d", mesh.GetName(), static_cast<int>(pieces.size()));
-        pieces.push_back(CreateMesh(nullptr, name.CStr(), 0, false));
+        QXMesh* piece = CreateMesh(nullptr, name.CStr(), 0, false);
+        pieces.push_back(piece);
+        if (piece) // channel settings may name it
+            meshes.Insert(GeKeyOf(piece), piece);
     }
     const QXDependencyOptions alone; // the copy shares the materials
     auto* whole = static_cast<QXMesh*>(engineContext->CopyObject(&mesh, &alone));
@@ -352,7 +391,7 @@ int GeExportContext::SplitMesh(QXMesh& mesh)
         return -1;
     for (std::size_t i = 0; i < parts.size(); ++i) {
         BuildSubMesh(*whole, *pieces[i], parts[i]);
-        ApplyTextureLayers(*pieces[i], *parts[i].layers);
+        ApplyTextureLayers(*pieces[i], *parts[i].layers, channelNumbers);
     }
     engineContext->DestroyObject(whole);
 

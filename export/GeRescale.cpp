@@ -101,6 +101,7 @@ void RescaleAnimation(QXAnimation& animation, float factor)
 
 int GeExportContext::RescaleScene(float factor)
 {
+    lengthUnit *= factor;
     const auto list = [this](QXClassId classId) {
         // The engine context uses its own list again while objects change.
         return JxArray<QXObject*>(engineContext->ListObjectsOfClass(classId, true));

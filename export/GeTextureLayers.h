@@ -14,7 +14,9 @@ struct GeTextureStage
     bool lit = true;
     std::uint32_t sourceBlend = 5; ///< source alpha
     std::uint32_t destBlend = 6;   ///< inverse source alpha
-    int channel = -1;              ///< of texture coordinates; -1 keeps those that are there
+    /// Of texture coordinates, by its number in the description of the mesh: 1 for those of the vertices. -1
+    /// keeps the coordinates that are there.
+    int channel = -1;
 };
 
 /// A material of several layers, kept until the meshes that use it are split.

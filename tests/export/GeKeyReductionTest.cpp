@@ -85,15 +85,29 @@ TEST_F(GeKeyReduction, TakesOutKeysThatAreNotMissed)
     EXPECT_EQ(scene->ReduceKeys(nullptr, 1), -1);
 }
 
+TEST_F(GeKeyReduction, ThresholdsForPlacesLeaveTurnsAndOtherUnitsAlone)
+{
+    const JxQuat aside = JxQuat::FromAxisAngle({0, 1, 0}, 0.5f);
+    QXAnimController* rotation =
+        Fill<QXQuatKey>(QXControllerType::LinearRotation, {{0, {0, 0, 0, 1}}, {1, aside}, {2, {0, 0, 0, 1}}});
+    QXAnimController* position = Fill<QXVectorKey>(QXControllerType::LinearPosition,
+                                                   {{0, {0, 0, 0}}, {1, {9, 0, 0}}, {2, {9.5f, 0, 0}}});
+    scene->RescaleScene(0.01f);
+    scene->ReduceKeys(animation, 1);
+    EXPECT_EQ(TimesOf(*rotation), (std::vector<float>{0, 1, 2}));
+    EXPECT_EQ(TimesOf(*position), (std::vector<float>{0, 1}));
+}
+
 TEST_F(GeKeyReduction, KeepsTheSameKeysAsTrialsOnTheWholeController)
 {
     std::mt19937 random(5);
     std::uniform_real_distribution<float> number(-1, 1);
     QXObjectAnimation* other = scene->CreateObjectAnimation(scene->CreateEntity("other", 2), "other", 2);
-    const auto compare = [&](std::uint32_t type, const auto& keys) {
+    const auto compare = [&](std::uint32_t type, const auto& keys, float threshold) {
         QXAnimController* controller = Fill(type, keys);
-        const std::vector<float> expected = ReducePlainly(*controller, *other->MakeController(type), 0.1f);
-        scene->ReduceKeys(animation, 0.1f);
+        const std::vector<float> expected =
+            ReducePlainly(*controller, *other->MakeController(type), threshold);
+        scene->ReduceKeys(animation, threshold);
         EXPECT_EQ(TimesOf(*controller), expected) << std::hex << type;
         EXPECT_GT(expected.size(), 20u);
         EXPECT_LT(expected.size(), keys.size());
@@ -116,12 +130,12 @@ TEST_F(GeKeyReduction, KeepsTheSameKeysAsTrialsOnTheWholeController)
         bezier.back().inMode = Modes[random() % 6];
         bezier.back().outMode = Modes[random() % 6];
         bezier.back().outTangent = {0.1f * number(random), 0, 0};
-        turns.push_back({time, JxQuat::FromAxisAngle({0, 1, 0}, 3 * place.x)});
+        turns.push_back({time, JxQuat::FromAxisAngle({0, 1, 0}, 0.1f * place.x)});
         turns.back().continuity = number(random);
     }
-    compare(QXControllerType::TCBPosition, tcb);
-    compare(QXControllerType::BezierPosition, bezier);
-    compare(QXControllerType::TCBRotation, turns);
+    compare(QXControllerType::TCBPosition, tcb, 0.1f);
+    compare(QXControllerType::BezierPosition, bezier, 0.1f);
+    compare(QXControllerType::TCBRotation, turns, 0.01f);
 }
 
 TEST_F(GeKeyReduction, DropsControllersWithOneKey)
