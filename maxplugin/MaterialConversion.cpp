@@ -34,13 +34,6 @@ bool IsKnownClass(const Material& material)
     return false;
 }
 
-/// Whether the material has no look of its own but the light that falls on others.
-bool IsLightmapAlone(const Material& material)
-{
-    return material.Class() == StandardMaterialClass && !material.IsMapOn(StandardMap::Diffuse) &&
-           material.IsMapOn(StandardMap::SelfIllumination);
-}
-
 void BlendByAlpha(GeMaterialDesc& description)
 {
     description.alphaBlend = true;
@@ -172,6 +165,12 @@ const BitmapTexture* ImageMap(const Material& material, int index)
 {
     const TextureMap* map = material.Map(index);
     return map && map->Class() == BitmapTextureClass ? static_cast<const BitmapTexture*>(map) : nullptr;
+}
+
+bool IsLightmapAlone(const Material& material)
+{
+    return material.Class() == StandardMaterialClass && !material.IsMapOn(StandardMap::Diffuse) &&
+           material.IsMapOn(StandardMap::SelfIllumination);
 }
 
 QXTexture* Max2Zko::FileTexture(const std::string& file, GeSourceKey key)

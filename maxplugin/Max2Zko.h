@@ -51,6 +51,9 @@ Material* ShownByShell(const Material& shell);
 /// The image in one of the material's slots; null when the slot holds none.
 const BitmapTexture* ImageMap(const Material& material, int index);
 
+/// Whether the material has no look of its own but the light that falls on others.
+bool IsLightmapAlone(const Material& material);
+
 /// The exporter: turns the host's open scene into a scene file. ExportScene drives; everything else works
 /// for it, on the state of the running export that stands at the end. The bodies stand by subject:
 /// ConfigFile, OptionsDialog, ExportDriver, ReportBuffer, NodeConversion, MeshConversion and so on.
@@ -144,7 +147,8 @@ public:
     static Point3 CornerNormal(const Mesh& mesh, int face, const RenderVertex& vertex);
     /// The same, or the normal that the user specified. Both kinds must have been built.
     static Point3 ShownNormal(const Mesh& mesh, int face, int corner);
-    /// Coordinates that lay the whole texture over the two triangles of a square.
+    /// Coordinates that lay the whole texture over the two triangles of a square, for the corners in the
+    /// engine's order.
     static std::array<TextureCoordinates, 3> FaceMapCoordinates(const Face& face);
     /// False when the material has no diffuse bitmap.
     static bool ReadTextureTransform(const Material* material, TextureTransform& transform);

@@ -32,6 +32,12 @@ Material* PartForFace(Material* material, int faceMaterialId)
     return part != nullptr ? part : material;
 }
 
+/// The map whose image the material shows.
+const TextureMap* ShownMap(const Material& material)
+{
+    return material.Map(IsLightmapAlone(material) ? StandardMap::SelfIllumination : StandardMap::Diffuse);
+}
+
 bool IsStandardWithLightmap(const Material& material)
 {
     return material.Class() == StandardMaterialClass && material.IsMapOn(StandardMap::Diffuse) &&
@@ -67,7 +73,7 @@ private:
     };
 
     FaceMaterial ResolveFace(int materialId);
-    /// The channel that the face's diffuse map reads; null when its corners are all (0, 0).
+    /// The channel that the face's image reads; null when its corners are all (0, 0).
     const MapChannel* CoordinateChannel(const Mesh& mesh, const FaceMaterial& material, int materialId) const;
     bool AddMaterialChannel(const Mesh& mesh, int hostChannel, int channel, const ResolvedMaterial& material);
     bool AddExtendedChannel(const Mesh& mesh, int hostChannel, int channel, const std::string* property);
@@ -115,12 +121,12 @@ const MapChannel* Max2Zko::MeshDescriber::CoordinateChannel(const Mesh& mesh, co
     if (standard == nullptr || standard->vertices.empty())
         return nullptr;
     if (material.coordinatesFromLayer && material.layer != nullptr) {
-        const TextureMap* map = PartForFace(material.layer, materialId)->Map(StandardMap::Diffuse);
+        const TextureMap* map = ShownMap(*PartForFace(material.layer, materialId));
         return map != nullptr && map->explicitCoordinates ? mesh.Map(map->mapChannel) : nullptr;
     }
     const Material* shown =
         material.layer != nullptr ? PartForFace(material.layer, materialId) : material.host;
-    const TextureMap* map = shown != nullptr ? shown->Map(StandardMap::Diffuse) : nullptr;
+    const TextureMap* map = shown != nullptr ? ShownMap(*shown) : nullptr;
     return map != nullptr ? mesh.Map(map->mapChannel) : standard;
 }
 
@@ -152,11 +158,9 @@ void Max2Zko::MeshDescriber::AddFaces(const Mesh& mesh)
             corners = FaceMapCoordinates(face);
         else if (coordinates != nullptr)
             corners = ReadCorners(*coordinates, f);
-        for (const int corner : EngineCornerOrder) {
-            ApplyTextureTransform(corners[static_cast<std::size_t>(corner)], material.transform,
-                                  material.hasTransform);
-            description.AddUV(corners[static_cast<std::size_t>(corner)].u,
-                              corners[static_cast<std::size_t>(corner)].v, 0);
+        for (TextureCoordinates& corner : corners) {
+            ApplyTextureTransform(corner, material.transform, material.hasTransform);
+            description.AddUV(corner.u, corner.v, 0);
         }
         description.AddChannelFace(3 * f, 3 * f + 1, 3 * f + 2, 0);
     }
@@ -184,7 +188,10 @@ void Max2Zko::MeshDescriber::AddFurtherChannels(const Mesh& mesh)
         else
             added = (exporter.options.forceAllUVs || hasLightmap) &&
                     AddMaterialChannel(mesh, channel, made + 1, material);
-        made += added ? 1 : 0;
+        if (added) {
+            description.channelNumbers.PushBack(channel);
+            ++made;
+        }
     }
 }
 
@@ -200,10 +207,9 @@ bool Max2Zko::MeshDescriber::AddMaterialChannel(const Mesh& mesh, int hostChanne
     const MapChannel& map = *mesh.Map(hostChannel);
     for (int f = 0; f < mesh.FaceCount(); ++f) {
         std::array<TextureCoordinates, 3> corners = ReadCorners(map, f);
-        for (const int corner : EngineCornerOrder) {
-            TextureCoordinates& coordinates = corners[static_cast<std::size_t>(corner)];
-            ApplyTextureTransform(coordinates, transform, hasTransform);
-            description.AddUV(coordinates.u, coordinates.v, channel);
+        for (TextureCoordinates& corner : corners) {
+            ApplyTextureTransform(corner, transform, hasTransform);
+            description.AddUV(corner.u, corner.v, channel);
         }
         description.AddChannelFace(3 * f, 3 * f + 1, 3 * f + 2, channel);
     }

@@ -18,13 +18,14 @@ inline Point3 CornerValue(const MapChannel& channel, int face, int corner)
     return vertex < channel.vertices.size() ? channel.vertices[vertex] : Point3{};
 }
 
-/// The coordinates of a face's corners, in the host's order.
+/// The coordinates of a face's corners, in the engine's order.
 inline std::array<TextureCoordinates, 3> ReadCorners(const MapChannel& channel, int face)
 {
     std::array<TextureCoordinates, 3> corners;
-    for (int corner = 0; corner < 3; ++corner) {
+    auto* coordinates = corners.begin();
+    for (const int corner : EngineCornerOrder) {
         const Point3 value = CornerValue(channel, face, corner);
-        corners[static_cast<std::size_t>(corner)] = {value.x, value.y};
+        *coordinates++ = {value.x, value.y};
     }
     return corners;
 }

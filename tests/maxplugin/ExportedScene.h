@@ -39,10 +39,15 @@ protected:
 
     void Export(bool onlySelected = false)
     {
-        CloseLoaded();
         const std::string target = folder.File("scene.zko");
         ASSERT_EQ(exporter->ExportScene(target.c_str(), GetCOREInterface(), onlySelected), 1);
-        file = std::make_unique<SceneFileReader>(target);
+        Load(target);
+    }
+
+    void Load(const std::string& fileName)
+    {
+        CloseLoaded();
+        file = std::make_unique<SceneFileReader>(fileName);
         ASSERT_EQ(QXNewContext(loaded, nullptr, nullptr), QXResults::Ok);
         file->LoadInto(*loaded);
     }

@@ -9,6 +9,7 @@
 #include "render/rasterizer/QXRenderStates.h"
 #include "tests/maxplugin/ExportedScene.h"
 
+#include <algorithm>
 #include <vector>
 
 namespace {
@@ -208,6 +209,55 @@ TEST_F(MaterialConversion, LightmapShadersGiveAnImageAndItsLight)
     EXPECT_EQ(PixelOf(lightmap, 0, 0), 0xFFFFFFFF);
     EXPECT_EQ(lightmap->GetTextureAddressMode(), QXAddressMode::Clamp);
     EXPECT_EQ(loaded->FindObjectByName("Room", QXClassIds::Material), nullptr);
+}
+
+TEST_F(MaterialConversion, ImagesLieOnTheCoordinatesThatTheirMapsName)
+{
+    // The further channels are the first one made smaller; the last isn't shown by any material.
+    Mesh sheet = MakeSheet(1, 1, 1, 1);
+    for (int channel = 2; channel <= 4; channel++) {
+        MapChannel& smaller = sheet.MakeMap(channel);
+        smaller = *sheet.Map(MapChannelNumber::DefaultCoordinates);
+        for (Point3& coordinates : smaller.vertices)
+            coordinates = coordinates * (1.0f / static_cast<float>(channel));
+    }
+    const auto onChannel = [this](const char* name, int channel, int slot = StandardMap::Diffuse) {
+        BitmapTexture* image = Paint((std::string(name) + ".bmp").c_str(), 4, 4, Gray(1));
+        image->mapChannel = channel;
+        auto* material = scene->Make<StandardMaterial>(name);
+        material->SetMap(slot, image);
+        return material;
+    };
+    const auto widthOf = [](const QXMesh& mesh, int channel) {
+        float widest = 0;
+        for (int i = 0; i < mesh.GetVertexCount(); i++) {
+            JxVec2 uv;
+            mesh.GetVertexUV(i, uv.x, uv.y, channel);
+            widest = std::max(widest, uv.x);
+        }
+        return widest;
+    };
+    auto* layers = scene->Make<Material>(CompositeMaterialClass, "Layers");
+    layers->subMaterials = {onChannel("Ground", 1), onChannel("Grass", 3), onChannel("Snow", 1),
+                            onChannel("Path", 2)};
+    Show(layers, sheet);
+    // Only the light that was worked out for the object.
+    Material* shell = scene->Keep(MakeShellMaterial("Shell", onChannel("Drawn", 1),
+                                                    onChannel("Baked", 3, StandardMap::SelfIllumination), 1));
+    Show(shell, sheet);
+    exporter->options.forceAllUVs = true;
+    exporter->options.splitMesh = true;
+    Export();
+
+    const QXMesh& layered = *Find("on Layers")->GetActiveMesh();
+    const std::pair<const char*, float> expected[] = {
+        {"Grass", 1.0f / 3}, {"Snow", 1.0f}, {"Path", 1.0f / 2}};
+    for (const auto& [name, width] : expected) {
+        const int channel = layered.FindChannelOfMaterial(FindMaterial(name));
+        ASSERT_GE(channel, 0) << name;
+        EXPECT_EQ(widthOf(layered, channel), width) << name;
+    }
+    EXPECT_EQ(widthOf(*Find("on Shell")->GetActiveMesh(), QXMesh::BaseChannel), 1.0f / 3);
 }
 
 TEST_F(MaterialConversion, TheReportNamesWhatIsMissing)

@@ -1,5 +1,6 @@
 #include "behavior/QXGroup.h"
 #include "geometry/mesh/QXMesh.h"
+#include "platform/host/HostMaterials.h"
 #include "tests/maxplugin/ExportedScene.h"
 
 #include <cmath>
@@ -108,6 +109,28 @@ TEST_F(MeshConversion, CornersKeepTheirValuesInTheEnginesSpace)
             mesh.GetVertexNormal(vertex, normal);
             EXPECT_TRUE(IsNear(normal, mesh.GetFaceNormal(face))) << face;
         }
+    }
+}
+
+TEST_F(MeshConversion, FaceMapsShowTheWholeImageOnEachSquare)
+{
+    auto* material = scene->Make<StandardMaterial>("On each face");
+    material->ownRequirements = MaterialRequirements::FaceMap;
+    Add("Sheet", MakeSheet(2, 1, 4, 2))->material = material;
+    Export();
+
+    QXMesh& mesh = *MeshOf("Sheet");
+    ASSERT_EQ(mesh.GetVertexCount(), 8) << "the triangles of a square agree, the squares don't";
+    const struct
+    {
+        int face;
+        JxVec2 uvs[3];
+    } faces[] = {{0, {{0, 1}, {1, 0}, {1, 1}}}, {1, {{1, 0}, {0, 1}, {0, 0}}}, {2, {{0, 1}, {1, 0}, {1, 1}}}};
+    for (const auto& [face, uvs] : faces) {
+        int corners[3];
+        mesh.GetFaceVertexIndices(face, corners[0], corners[1], corners[2]);
+        for (int i = 0; i < 3; i++)
+            EXPECT_EQ(UVOf(mesh, corners[i]), uvs[i]) << face << " " << i;
     }
 }
 
