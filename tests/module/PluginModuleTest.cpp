@@ -66,7 +66,7 @@ TEST_F(PluginModule, WorksAgainAfterItWasUnloaded)
         EXPECT_GT(content.size(), 1000u);
         if (round == 0)
             first = content;
-        EXPECT_EQ(content.size(), first.size());
+        EXPECT_TRUE(content == first);
 
         const std::string scriptFile = folder.File("script" + std::to_string(round) + ".zko");
         EXPECT_EQ(RunScript("export2zko \"" + scriptFile + "\" false 1"), &ok);

@@ -94,6 +94,19 @@ int CountVisited(const QXChunkLayout& layout, const QXPositionList& list, int ru
     return entries;
 }
 
+/// The words of a stored chunk, and what stands where in them.
+struct ChunkWords
+{
+    explicit ChunkWords(const Bytes& state) : words((state.size() - 4) / 4 + 1)
+    {
+        std::memcpy(words.data(), state.data() + 4, state.size() - 4);
+        layout = QXReadPackedWords(state[3], state[2], words.data());
+    }
+
+    std::vector<std::uint32_t> words;
+    QXChunkLayout layout;
+};
+
 void CheckChunk(const Bytes& state)
 {
     constexpr int ManagerGuidWords = 2;
@@ -101,9 +114,7 @@ void CheckChunk(const Bytes& state)
     if (chunk->Words() == nullptr)
         return;
     // The lists stand behind the data; the stored form says which there are.
-    std::vector<std::uint32_t> words((state.size() - 4) / 4 + 1);
-    std::memcpy(words.data(), state.data() + 4, state.size() - 4);
-    const QXChunkLayout whole = QXReadPackedWords(state[3], state[2], words.data());
+    const ChunkWords whole(state);
     const int counted = QXCountPackedWords(state[3], state.data() + 4, state.size() - 4);
     EXPECT_EQ(counted * 4u + 4u, state.size());
     QXVisitChunkTree(
@@ -114,7 +125,29 @@ void CheckChunk(const Bytes& state)
                       layout.managerValues.count);
             return 0;
         },
-        whole);
+        whole.layout);
+}
+
+/// A chunk that was saved on its own, as those of level scenes are, names objects by the ids that they had.
+Bytes WithIds(const std::map<QXObjectId, QXObjectId>& ids, Bytes state)
+{
+    if (SceneFileReader::ReadChunk(state)->Words() == nullptr)
+        return state;
+    ChunkWords whole(state);
+    QXVisitChunkTree(
+        [&ids](const QXChunkLayout& layout) {
+            for (QXPositionWalk walk(layout, layout.references); walk.Next();) {
+                std::uint32_t* id = layout.data + walk.Position() + (walk.IsRun() ? 1 : 0);
+                for (int left = walk.IsRun() ? walk.RunCount(1) : 1; left > 0; --left, ++id) {
+                    const auto made = ids.find(*id);
+                    *id = made != ids.end() ? made->second : 0;
+                }
+            }
+            return 0;
+        },
+        whole.layout);
+    std::memcpy(state.data() + 4, whole.words.data(), state.size() - 4);
+    return state;
 }
 
 class LoadingFile : public QXSceneFile
@@ -240,6 +273,7 @@ std::vector<QXObject*> SceneFileReader::LoadInto(QXEngineContext& context) const
 {
     LoadingFile file(&context);
     std::vector<QXObject*> made;
+    std::map<QXObjectId, QXObjectId> ids;
     for (const Object& object : objects) {
         QXObject* created =
             context.CreateObject(object.classId, object.name.empty() ? nullptr : object.name.c_str());
@@ -247,9 +281,11 @@ std::vector<QXObject*> SceneFileReader::LoadInto(QXEngineContext& context) const
         if (created == nullptr)
             return made;
         made.push_back(created);
+        ids[object.id] = created->GetId();
         file.AppendEntry(created, 0, object.isReference);
     }
-    const auto chunkOf = [&file](const Bytes& state) {
+    const auto chunkOf = [&](const Bytes& stored) {
+        const Bytes state = WithIds(ids, stored);
         std::unique_ptr<QXChunk> chunk = QXNewChunk(0, &file);
         chunk->LoadSerialized(state.data(), state.size());
         return chunk;
