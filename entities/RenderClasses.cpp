@@ -2,6 +2,7 @@
 
 #include "Sources/QXClassDefinition.h"
 #include "animation/RQXKeyedAnimation.h"
+#include "animation/RQXKinematicChain.h"
 #include "animation/RQXObjectAnimation.h"
 #include "entities/Camera.h"
 #include "entities/Entity3d.h"
@@ -41,6 +42,8 @@ constexpr QXClassDefinition RenderClasses[] = {
      .parent = Ids::Object,
      .typeName = "Kinematic Chain",
      .parameterGuid = {0x305B4E1C, 0x3DA07AE6},
+     .create = Create<RQXKinematicChain>,
+     .release = Release<RQXKinematicChain>,
      .flags = QXClassFlags::NeverReuse,
      .toldOf = {Ids::BodyPart, Ids::Character, Ids::Entity3d}},
     {.name = "RQXMaterial",

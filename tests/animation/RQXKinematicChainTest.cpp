@@ -1,0 +1,100 @@
+#include "animation/RQXKinematicChain.h"
+#include "Sources/QXChunk.h"
+#include "Sources/QXResult.h"
+#include "tests/support/AnimationTest.h"
+
+namespace {
+
+/// An arm of four bodies, bent a little.
+class KinematicChainTest : public AnimationTest
+{
+protected:
+    KinematicChainTest()
+    {
+        for (RQXBodyPart*& part : parts) {
+            part = Create<RQXBodyPart>(QXClassIds::BodyPart);
+            if (&part != parts) {
+                (&part)[-1]->AttachChild(part);
+                part->SetLocationXYZ(&part == parts + 2 ? 0.6f : 0, &part == parts + 2 ? 0.8f : 1, 0,
+                                     (&part)[-1]);
+            }
+        }
+        chain->SetStartBody(parts[0]);
+        chain->SetEndBody(parts[3]);
+    }
+
+    float DistanceTo(const JxVec3& target)
+    {
+        return JxLengthVec3(parts[3]->GetWorldTransform().GetRow(3) - target);
+    }
+
+    RQXBodyPart* parts[4];
+    RQXKinematicChain* chain = Create<RQXKinematicChain>(QXClassIds::KinematicChain, "chain");
+};
+
+TEST_F(KinematicChainTest, TheEndComesToTheTarget)
+{
+    EXPECT_EQ(chain->CountJoints(nullptr), 4);
+    EXPECT_NEAR(chain->MeasureChainLength(nullptr), 3, 1e-5f);
+    EXPECT_EQ(chain->FetchJoint(1), parts[1]);
+    for (const JxVec3& target : {JxVec3{1, 2, 0.5f}, JxVec3{-1.5f, 1, 1}, JxVec3{0.5f, 1, -1}}) {
+        ASSERT_EQ(chain->SolveToward(&target, nullptr, nullptr), 0);
+        EXPECT_LT(DistanceTo(target), 0.15f) << "each pass leaves nine tenths of the way";
+        EXPECT_NEAR(chain->MeasureChainLength(nullptr), 3, 1e-3f) << "joints turn and don't stretch";
+    }
+
+    // Out of reach: as far as the arm goes.
+    const JxVec3 far{30, 0, 0};
+    ASSERT_EQ(chain->SolveToward(&far, nullptr, nullptr), 0);
+    EXPECT_LT(DistanceTo({3, 0, 0}), 0.2f);
+
+    RQX3dEntity* const reference = CreateEntity();
+    reference->SetLocationXYZ(1, 1, 1);
+    const JxVec3 near{0, 0, 0};
+    ASSERT_EQ(chain->SolveToward(&near, reference, nullptr), 0);
+    EXPECT_LT(DistanceTo({1, 1, 1}), 0.15f);
+}
+
+TEST_F(KinematicChainTest, JointsKeepToTheirLimits)
+{
+    QXJointLimits limits;
+    limits.flags = QXJointLimits::TurnsAboutZ | QXJointLimits::LimitsZ;
+    limits.minimum = {0, 0, -0.4f};
+    limits.maximum = {0, 0, 0.4f};
+    parts[0]->SetJointLimits(limits);
+    const JxVec3 target{2, 1.5f, 0};
+    ASSERT_EQ(chain->SolveToward(&target, nullptr, nullptr), 0);
+    JxVec3 angles;
+    JxMatrixToEulerAngles(parts[0]->GetLocalTransform(), angles.x, angles.y, angles.z);
+    EXPECT_LE(std::abs(angles.z), 0.401f);
+    EXPECT_LT(DistanceTo(target), 0.1f) << "the other joints do the rest";
+}
+
+TEST_F(KinematicChainTest, ImpossibleChainsAreRefused)
+{
+    const JxVec3 target{1, 1, 1};
+    EXPECT_EQ(chain->SolveToward(nullptr, nullptr, nullptr), QXResults::InvalidParameter);
+    EXPECT_EQ(chain->SolveToward(&target, nullptr, CreateEntity()), QXResults::InvalidKinematicChain);
+    const JxVec3 start{0, 0, 0};
+    EXPECT_EQ(chain->SolveToward(&start, nullptr, parts[1]), QXResults::InvalidKinematicChain)
+        << "a single segment can't turn into its own start";
+    QXJointLimits stiff;
+    stiff.flags = 0;
+    for (RQXBodyPart* part : parts)
+        part->SetJointLimits(stiff);
+    EXPECT_EQ(chain->SolveToward(&target, nullptr, nullptr), QXResults::InvalidKinematicChain);
+
+    context->DestroyObject(parts[3]);
+    EXPECT_EQ(chain->FetchEndBody(), nullptr);
+}
+
+TEST_F(KinematicChainTest, BodiesAreSaved)
+{
+    const std::unique_ptr<QXChunk> chunk = chain->SaveState(nullptr, 0xFF);
+    auto* const loaded = Create<RQXKinematicChain>(QXClassIds::KinematicChain, "loaded");
+    ASSERT_EQ(loaded->LoadState(chunk.get(), nullptr), 0);
+    EXPECT_EQ(loaded->FetchStartBody(), parts[0]);
+    EXPECT_EQ(loaded->FetchEndBody(), parts[3]);
+}
+
+} // namespace
