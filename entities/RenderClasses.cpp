@@ -12,7 +12,7 @@
 #include "entities/curves/Curve.h"
 #include "entities/curves/CurvePoint.h"
 #include "entities/grids/Place.h"
-#include "entities/sprites/Entity2d.h"
+#include "entities/sprites/SpriteText.h"
 #include "geometry/material/RQXMaterial.h"
 #include "geometry/material/RQXTexture.h"
 #include "geometry/mesh/RQXMesh.h"
@@ -264,12 +264,16 @@ constexpr QXClassDefinition RenderClasses[] = {
      .parent = Ids::Entity2d,
      .typeName = "Sprite",
      .parameterGuid = {0x577E2EA8, 0x5B901969},
+     .create = Create<RQXSprite>,
+     .release = Release<RQXSprite>,
      .flags = Media},
     {.name = "RQXSpriteText",
      .id = Ids::SpriteText,
      .parent = Ids::Sprite,
      .typeName = "Sprite Text",
-     .parameterGuid = {0x5C2E69E3, 0xFE156F09}},
+     .parameterGuid = {0x5C2E69E3, 0xFE156F09},
+     .create = Create<RQXSpriteText>,
+     .release = Release<RQXSpriteText>},
 };
 static_assert(std::size(RenderClasses) == 28);
 } // namespace

@@ -6,7 +6,7 @@
 #include "Sources/QXRenderContext.h"
 #include "behavior/QXLevel.h"
 #include "entities/RenderObject.h"
-#include "entities/sprites/Entity2d.h"
+#include "entities/sprites/Sprite.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/material/RQXTexture.h"
 #include "geometry/mesh/RQXMesh.h"
@@ -347,6 +347,8 @@ void RQXRenderManager::DetachRasterizerContext(const QXRasterizerContext* raster
         static_cast<RQXTexture*>(object)->ForgetRasterizerContext(rasterizerContext);
     for (QXObject* object : ListObjects(*GetContext(), QXClassIds::Mesh))
         static_cast<RQXMesh*>(object)->ForgetRasterizerContext(rasterizerContext);
+    for (QXObject* object : ListObjects(*GetContext(), QXClassIds::Sprite))
+        static_cast<RQXSprite*>(object)->ForgetRasterizerContext(rasterizerContext);
 }
 
 void RQXRenderManager::DetachCompanionTexture(QXTexture* texture)
