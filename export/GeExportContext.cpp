@@ -227,8 +227,7 @@ void GeExportContext::SetCurrentCharacter(RQXCharacter* character)
     currentCharacter = character;
     if (!character)
         return;
-    for (RQXBodyPart* part : bodyParts)
-        character->AddPart(part);
+    character->AddParts(bodyParts);
     if (currentAnimation)
         character->AddCharacterAnimation(currentAnimation);
 }

@@ -78,6 +78,18 @@ QXResult RQXCharacter::AddPart(RQXBodyPart* part)
     return QXResults::Ok;
 }
 
+void RQXCharacter::AddParts(const JxArray<RQXBodyPart*>& added)
+{
+    const RQXBodyPart* searched = nullptr;
+    for (RQXBodyPart* part : added) {
+        TakePart(part);
+        if (floorReference != nullptr || rootPart == searched)
+            continue;
+        FindFloorReference();
+        searched = rootPart;
+    }
+}
+
 /// False for a part that is listed already.
 bool RQXCharacter::TakePart(RQXBodyPart* part)
 {

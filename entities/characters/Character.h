@@ -91,6 +91,8 @@ public:
     /// Takes the part from the character it belongs to. A part without parent becomes a child of this one and
     /// its root part. -1 for null, -17 for a part that is listed.
     virtual QXResult AddPart(RQXBodyPart* part);
+    /// The same for many parts whose hierarchy is complete. None is null.
+    void AddParts(const JxArray<RQXBodyPart*>& added);
     virtual QXResult RemovePart(RQXBodyPart* part);
     virtual RQXBodyPart* GetRootPart() const;
     /// Leaves the list of parts as it is.
