@@ -399,6 +399,8 @@ void RQXMesh::UpdateChannelTriangles(QXMeshChannel& channel)
 {
     if (channel.HasFlags(Flags::OwnFaces))
         return;
+    if (faces.IsEmpty())
+        return channel.ClearIndexLists();
     if (!channel.HasFlags(Flags::ListedGroups) || channel.materials.IsEmpty()) {
         channel.BuildIndexLists(faceIndices.begin(), faceIndices.Count(), vertices.Count(), false);
         return;

@@ -155,6 +155,8 @@ bool RQXMesh::BuildMaterialGroups()
 {
     ClearGroupLists();
     if (vertices.IsEmpty() || faces.IsEmpty()) {
+        for (QXMeshChannel& channel : channels)
+            UpdateChannelTriangles(channel);
         meshFlags |= Flags::DrawsFaceIndexes | Flags::GroupsBuilt;
         return false;
     }

@@ -266,6 +266,20 @@ TEST_F(MeshDraw, ChannelsOfAnyDataTypeFitTheirBuffers)
     }
 }
 
+TEST_F(MeshDraw, ChannelsGoWithTheLastFace)
+{
+    RQXMesh& mesh = *CreateMesh(2);
+    mesh.AddChannel(CreateMaterial(1.0f), true);
+    mesh.SetLineCount(1);
+    mesh.SetLine(0, 0, 5);
+    EXPECT_EQ(Draw(mesh).size(), 3u);
+    mesh.RemoveDegenerateFaces(); // all vertices stand in a row
+    EXPECT_EQ(mesh.GetVertexCount(), 2);
+    const std::vector<RecordedDraw>& draws = Draw(mesh);
+    ASSERT_EQ(draws.size(), 1u);
+    EXPECT_EQ(draws[0].type, QXPrimitiveType::LineList);
+}
+
 TEST_F(MeshDraw, LinesAreDrawnWithTheColoursOfTheirVertices)
 {
     RQXMesh& mesh = *CreateMesh(1);
