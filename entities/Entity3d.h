@@ -315,17 +315,22 @@ protected:
     /// Called when the entity has got another place seen from its parent.
     virtual void LocalMatrixChanged() {}
 
+    // What the entity shows: its mesh, or the own shape of a derived class.
+
+    virtual bool IsShapeShown() const;
+    virtual void DrawShape(QXRenderContext& renderContext, QXRasterizerContext& rasterizer);
+    /// The box to look for in the view; false when there is nothing to see.
+    virtual bool FindShapeBox(JxBox& box);
+    virtual bool CanBeBatched() const;
+
     mutable std::uint32_t renderFlags =
         QX3dRenderFlags::Pickable | QX3dRenderFlags::Shown | QX3dRenderFlags::IsIdentity;
 
 private:
-    bool IsMeshShown() const;
     bool NoteVisibility(QXBoxVisibility visibility);
-    bool CanBeBatched() const;
     void DrawIntoBatch(QXRenderContext& renderContext, BatchPriorityGroup& group);
     void DrawDirectly(QXRenderContext& renderContext);
     void DeformMesh(QXRenderContext& renderContext);
-    void DrawMesh(QXRenderContext& renderContext, QXRasterizerContext& rasterizer);
     void ListDraw(QXRenderContext& renderContext, const char* remark, float milliseconds) const;
 
     int FindInParent() const;

@@ -39,10 +39,10 @@ const JxMat4* FindClipMatrix(const RQX3dEntity& entity, const RQX3dEntity* viewp
 
 bool RQX3dEntity::WantsDrawing() const
 {
-    return (renderFlags & RenderFlags::Shown) != 0 && (GetDrawCallbacks() != nullptr || IsMeshShown());
+    return (renderFlags & RenderFlags::Shown) != 0 && (GetDrawCallbacks() != nullptr || IsShapeShown());
 }
 
-bool RQX3dEntity::IsMeshShown() const
+bool RQX3dEntity::IsShapeShown() const
 {
     return activeMesh != nullptr && (activeMesh->GetMeshFlags() & QXMeshFlags::Visible) != 0;
 }
@@ -78,23 +78,30 @@ bool RQX3dEntity::TestFrustum(QXRenderContext* renderContext, std::uint32_t draw
         screenExtents = {1e8f, 1e8f, -1e8f, -1e8f};
 
     JxBox box{{}, {}};
-    constexpr std::uint32_t forced = RenderFlags::BoxForced | RenderFlags::HasBox;
-    if ((renderFlags & forced) == forced) {
-        box = localBox;
-    } else if (activeMesh != nullptr) {
-        static_cast<RQXMesh*>(activeMesh)->TessellatePatches();
-        if (activeMesh->GetVertexCount() == 0)
-            return NoteVisibility(QXBoxVisibility::Outside);
-        if ((activeMesh->GetMeshFlags() & QXMeshFlags::BoundsValid) == 0)
-            InvalidateBox();
-        box = skin != nullptr ? GetBox(true) : activeMesh->GetLocalBox();
-    }
+    if (!FindShapeBox(box))
+        return NoteVisibility(QXBoxVisibility::Outside);
     if ((drawFlags & QX3dDrawFlags::MatrixIsSet) == 0)
         rasterizer->SetTransform(QXTransformKind::World, worldMatrix);
     if (!NoteVisibility(
             rasterizer->ComputeBoxVisibility(box, false, wantsExtents ? &screenExtents : nullptr)))
         return false;
     renderFlags |= RenderFlags::FrustumTested;
+    return true;
+}
+
+bool RQX3dEntity::FindShapeBox(JxBox& box)
+{
+    constexpr std::uint32_t forced = RenderFlags::BoxForced | RenderFlags::HasBox;
+    if ((renderFlags & forced) == forced) {
+        box = localBox;
+    } else if (activeMesh != nullptr) {
+        static_cast<RQXMesh*>(activeMesh)->TessellatePatches();
+        if (activeMesh->GetVertexCount() == 0)
+            return false;
+        if ((activeMesh->GetMeshFlags() & QXMeshFlags::BoundsValid) == 0)
+            InvalidateBox();
+        box = skin != nullptr ? GetBox(true) : activeMesh->GetLocalBox();
+    }
     return true;
 }
 
@@ -119,7 +126,7 @@ void RQX3dEntity::GetScreenExtents(JxRect& out) const
 bool RQX3dEntity::Draw(QXRenderContext* renderContext, std::uint32_t drawFlags)
 {
     QXRasterizerContext* const rasterizer = RasterizerOf(renderContext);
-    if (rasterizer == nullptr || (activeMesh == nullptr && GetDrawCallbacks() == nullptr))
+    if (rasterizer == nullptr || (activeMesh == nullptr && GetDrawCallbacks() == nullptr && !IsShapeShown()))
         return false;
     JxCycleTimer timer;
     timer.Start();
@@ -177,7 +184,7 @@ void RQX3dEntity::DrawIntoBatch(QXRenderContext& renderContext, BatchPriorityGro
     const std::shared_ptr<QXDrawCallbacks> callbacks = GetDrawCallbacks();
     if (callbacks != nullptr)
         RunTimed(renderContext, [&] { callbacks->RunPreCallbacks(&renderContext, this); });
-    if (IsMeshShown())
+    if (IsShapeShown())
         static_cast<RQXMesh*>(activeMesh)->Draw(&renderContext, this, &group);
     if (callbacks != nullptr)
         RunTimed(renderContext, [&] { callbacks->RunPostCallbacks(&renderContext, this); });
@@ -205,8 +212,8 @@ void RQX3dEntity::DrawDirectly(QXRenderContext& renderContext)
         DeformMesh(renderContext);
     if (callbacks != nullptr && callbacks->HasOverride())
         callbacks->RunOverride(&renderContext, this);
-    else if (IsMeshShown())
-        DrawMesh(renderContext, rasterizer);
+    else if (IsShapeShown())
+        DrawShape(renderContext, rasterizer);
     if (callbacks != nullptr)
         RunTimed(renderContext, [&] { callbacks->RunPostCallbacks(&renderContext, this); });
 
@@ -227,7 +234,7 @@ void RQX3dEntity::DeformMesh(QXRenderContext& renderContext)
         skin->DeformMesh(this, &renderContext);
 }
 
-void RQX3dEntity::DrawMesh(QXRenderContext& renderContext, QXRasterizerContext& rasterizer)
+void RQX3dEntity::DrawShape(QXRenderContext& renderContext, QXRasterizerContext& rasterizer)
 {
     if (skin != nullptr)
         skin->PrepareHardwareSkinning(&rasterizer, this);

@@ -12,6 +12,7 @@
 #include "entities/curves/Curve.h"
 #include "entities/curves/CurvePoint.h"
 #include "entities/grids/Place.h"
+#include "entities/sprites/Sprite3D.h"
 #include "entities/sprites/SpriteText.h"
 #include "geometry/material/RQXMaterial.h"
 #include "geometry/material/RQXTexture.h"
@@ -189,6 +190,8 @@ constexpr QXClassDefinition RenderClasses[] = {
      .parent = Ids::Entity3d,
      .typeName = "3D Sprite",
      .parameterGuid = {0x23C8061B, 0x70033A27},
+     .create = Create<RQXSprite3D>,
+     .release = Release<RQXSprite3D>,
      .toldOf = {Ids::Material},
      .dependencyDefaults = {1},
      .optionCounts = {1, 1, 0, 1},

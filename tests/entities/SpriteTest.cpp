@@ -1,8 +1,11 @@
+#include "entities/sprites/Sprite3D.h"
 #include "entities/sprites/SpriteText.h"
 
 #include "Sources/QXFile.h"
 #include "Sources/QXResult.h"
+#include "geometry/kernels/GeometryKernels.h"
 #include "mathlib/JxColor.h"
+#include "mathlib/JxQuat.h"
 #include "render/rasterizer/QXRasterizerObjects.h"
 #include "tests/support/ChunkSections.h"
 #include "tests/support/RenderEngineTest.h"
@@ -117,6 +120,62 @@ TEST_F(SpriteTest, TextsAreDrawnIntoThePicture)
     QXSceneFile file(context);
     constexpr std::uint32_t font = 0x2000000;
     EXPECT_EQ(SectionOf(*loaded.SaveState(&file, ~0u), font), SectionOf(*sprite.SaveState(&file, ~0u), font));
+}
+
+class Sprite3DTest : public SpriteTest
+{
+protected:
+    Sprite3DTest() { sprite.SetSpriteMaterial(Create<QXMaterial>(QXClassIds::Material)); }
+
+    RQXSprite3D& sprite = *Create<RQXSprite3D>(QXClassIds::Sprite3d);
+};
+
+TEST_F(Sprite3DTest, TheRectangleIsItsBox)
+{
+    EXPECT_EQ(sprite.GetBox(true).min, JxVec3(-1, -1, 0));
+    sprite.SetSpriteOffset({1, 1});
+    sprite.SetSpriteSize({4, 2});
+    EXPECT_EQ(sprite.GetBox(true).min, JxVec3(0, 0, 0));
+    EXPECT_EQ(sprite.GetBox(true).max, JxVec3(4, 2, 0));
+    sprite.ForceBox(nullptr, true);
+    sprite.SetLocationXYZ(10, 0, 0);
+    EXPECT_EQ(sprite.GetBox(false).max, JxVec3(14, 2, 0));
+
+    sprite.SetFacingMode(QXSprite3DMode::Orientable);
+    RQXSprite3D& loaded = *Create<RQXSprite3D>(QXClassIds::Sprite3d);
+    ASSERT_EQ(loaded.LoadState(sprite.SaveState(nullptr, ~0u).get(), nullptr), QXResults::Ok);
+    JxVec2 size;
+    loaded.GetSpriteSize(size);
+    EXPECT_EQ(size, JxVec2(4, 2));
+    EXPECT_EQ(loaded.GetSpriteMaterial(), sprite.GetSpriteMaterial());
+    EXPECT_EQ(loaded.GetFacingMode(), QXSprite3DMode::Orientable);
+}
+
+TEST_F(Sprite3DTest, RaysHitTheRectangle)
+{
+    QXRayHit hit;
+    ASSERT_EQ(sprite.IntersectRay({-1, -1, -2}, {-1, -1, -1}, &hit, nullptr, 0), 1);
+    EXPECT_EQ(JxVec2(hit.u, hit.v), JxVec2(0, 1));
+    EXPECT_EQ(hit.distance, 2);
+    EXPECT_EQ(sprite.IntersectRay({0, 0, -2}, {0, 0, -1}, nullptr, nullptr, QXRayFlags::Segment), 0);
+    EXPECT_EQ(sprite.IntersectRay({0, 0, -2}, {1, 0, -2}, nullptr, nullptr, 0), 0);
+    EXPECT_EQ(sprite.IntersectRay({1.5f, 0, -2}, {1.5f, 0, -1}, nullptr, nullptr, 0), 0);
+}
+
+TEST_F(Sprite3DTest, DrawnTowardsTheViewpoint)
+{
+    RQX3dEntity* const viewpoint = CreateEntity();
+    viewpoint->SetLocationXYZ(0, 0, -5);
+    viewpoint->SetRotation(JxQuat::FromAxisAngle(JxAxisY, 0.5f));
+    view.viewpoint = viewpoint;
+    ASSERT_TRUE(sprite.Draw(&view, 0));
+    ASSERT_EQ(RasterizerRecorder::Instance().draws.size(), 1u);
+    const RecordedDraw& draw = RasterizerRecorder::Instance().draws[0];
+    ASSERT_EQ(draw.vertices.size(), 4u);
+    EXPECT_EQ(draw.vertices[1].coordinates[0], JxVec2(0, 0));
+    const JxVec3 across = viewpoint->GetWorldTransform().GetRow(0);
+    const JxVec4 corner = draw.vertices[2].position;
+    EXPECT_LT(JxLengthVec3(JxVec3(corner.x, corner.y, corner.z) - (across + JxAxisY)), 1e-5f);
 }
 
 } // namespace
