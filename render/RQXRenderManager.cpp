@@ -246,6 +246,11 @@ QXResult RQXRenderManager::ObjectsToBeDeleted(const QXObjectId*, int)
 QXResult RQXRenderManager::ObjectsDeleted(const QXObjectId*, int)
 {
     renderContexts.DropMissing(GetContext());
+    // Another object can get the id of a root that is gone.
+    for (QXObjectId& root : roots2d) {
+        if (GetContext()->GetObject(root) == nullptr)
+            root = 0;
+    }
     return QXResults::Ok;
 }
 

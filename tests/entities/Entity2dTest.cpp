@@ -148,6 +148,16 @@ TEST_F(Entity2d, StandsInOneListInDrawOrder)
     EXPECT_EQ(NamesBelow(front), "");
 }
 
+TEST_F(Entity2d, NobodyInheritsThePlaceOfADeletedRoot)
+{
+    const QXObjectId id = manager->Get2dRoot(false)->GetId();
+    context->DestroyObjects(&id, 1, QXDeletionFlags::ReuseIds);
+    RQX2dEntity* const entity = Make("e");
+    ASSERT_EQ(entity->GetId(), id);
+    EXPECT_EQ(manager->Get2dRoot(false), nullptr);
+    Make("c", {}, entity)->SetParent2D(nullptr);
+}
+
 TEST_F(Entity2d, DrawsThePartThatIsInView)
 {
     auto* const material = Create<QXMaterial>(QXClassIds::Material);
