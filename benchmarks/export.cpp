@@ -3,7 +3,10 @@
 
 #include "Sources/QXEngine.h"
 #include "Sources/QXEngineContext.h"
+#include "animation/QXAnimController.h"
+#include "animation/QXObjectAnimation.h"
 #include "export/GeExportContext.h"
+#include "export/GeLog.h"
 #include "export/GeMeshDesc.h"
 #include "geometry/material/QXTexture.h"
 #include "geometry/mesh/RQXMesh.h"
@@ -13,6 +16,7 @@
 #include <array>
 #include <cmath>
 #include <cstring>
+#include <iterator>
 #include <memory>
 #include <string>
 #include <vector>
@@ -187,8 +191,83 @@ void ShareMeshes(benchmark::State& state)
         }
         benchmark::DoNotOptimize(count);
     };
+    // The log gets a line for each pair, and nothing is formatted without it.
+    GeFileLog log("/dev/null");
+    if (state.range(1) != 0 && log.Open())
+        scene->SetLog(&log);
     MeasureAgainst(state, compare, [&] { benchmark::DoNotOptimize(scene->ShareIdenticalMeshes()); });
 }
-BENCHMARK(ShareMeshes)->Arg(2000)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(ShareMeshes)
+    ->ArgNames({"meshes", "log"})
+    ->Args({2000, 0})
+    ->Args({2000, 1})
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
+
+/// A way that rests, runs straight and turns, with a key in each frame.
+std::vector<QXVectorKey> MakeWay(int keyCount, float speed)
+{
+    std::vector<QXVectorKey> keys;
+    for (int i = 0; i < keyCount; ++i) {
+        const float turned = std::max(std::sin(0.02f * static_cast<float>(i)), 0.0f);
+        keys.push_back({static_cast<float>(i), {speed * static_cast<float>(i), turned, 0.0f}});
+    }
+    return keys;
+}
+
+/// The plain way: takes each key out of the list and puts it back when it is missed.
+int ReducePlainly(std::vector<QXVectorKey> keys, float threshold)
+{
+    const std::size_t count = keys.size();
+    for (std::size_t i = 1; i < keys.size();) {
+        const QXVectorKey key = keys[i];
+        keys.erase(keys.begin() + static_cast<std::ptrdiff_t>(i));
+        const QXVectorKey& before = keys[i - 1];
+        const QXVectorKey& after = keys[std::min(i, keys.size() - 1)];
+        const float length = after.time - before.time;
+        const float part = length > 0.0f ? (key.time - before.time) / length : 0.0f;
+        const JxVec3 missing = before.value + (after.value - before.value) * part - key.value;
+        if (std::max({std::abs(missing.x), std::abs(missing.y), std::abs(missing.z)}) < threshold)
+            continue;
+        keys.insert(keys.begin() + static_cast<std::ptrdiff_t>(i), key);
+        ++i;
+    }
+    return static_cast<int>(count - keys.size());
+}
+
+/// Animations of three channels, against deleting and inserting in plain lists.
+void ReduceKeys(benchmark::State& state)
+{
+    constexpr float Threshold = 0.01f;
+    constexpr std::uint32_t Channels[] = {QXControllerType::LinearPosition, QXControllerType::LinearRotation,
+                                          QXControllerType::LinearScale};
+    const Scene scene;
+    std::vector<QXObjectAnimation*> animations;
+    for (int i = 0; i < state.range(0); ++i)
+        animations.push_back(scene->CreateObjectAnimation(scene->CreateEntity("entity", 0), "entity", 0));
+    QXAnimation* animation = scene->CreateAnimation("animation");
+    const std::vector<QXVectorKey> way = MakeWay(static_cast<int>(state.range(1)), 0.001f);
+    const auto fill = [&] {
+        for (QXObjectAnimation* one : animations) {
+            for (const std::uint32_t channel : Channels) {
+                QXAnimController* controller = one->MakeController(channel);
+                for (const QXVectorKey& key : way) {
+                    const QXQuatKey turn(key.time, JxQuat::FromAxisAngle({0.0f, 1.0f, 0.0f}, key.value.y));
+                    controller->InsertKey(channel == QXControllerType::LinearRotation
+                                              ? static_cast<const QXAnimKey*>(&turn)
+                                              : &key);
+                }
+            }
+        }
+    };
+    const auto reducePlainly = [&] {
+        for (std::size_t i = 0; i < animations.size() * std::size(Channels); ++i)
+            benchmark::DoNotOptimize(ReducePlainly(way, Threshold));
+    };
+    MeasureAgainst(
+        state, reducePlainly, [&] { benchmark::DoNotOptimize(scene->ReduceKeys(animation, Threshold)); },
+        fill);
+}
+BENCHMARK(ReduceKeys)->Args({300, 2000})->UseManualTime()->Unit(benchmark::kMillisecond);
 
 } // namespace

@@ -145,7 +145,6 @@ public:
     }
 
     void DrawEntity(RQX3dEntity&, std::uint32_t) override { ++drawnCount; }
-    JxRect GetPortal(const RQX3dEntity&) const override { return {}; }
     void NarrowView(const JxRect&) override {}
     void RestoreView() override {}
 

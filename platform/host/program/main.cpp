@@ -124,8 +124,8 @@ int Export(const CommandLine& line)
     FileWatch target(fileName);
     if (call)
         std::printf("%s\n", RunScript(*call)->Print().c_str());
-    else
-        plugin->ExportScene(fileName, line.suppressPrompts, line.selectedOnly);
+    else if (!plugin->ExportScene(fileName, line.suppressPrompts, line.selectedOnly))
+        std::fprintf(stderr, "The plug-in writes no files of that kind.\n");
 
     if (!target.WasWritten()) {
         std::fprintf(stderr, "No file was written.\n");
