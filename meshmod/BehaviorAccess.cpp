@@ -28,9 +28,19 @@ QXMesh* ReadInputMesh(const QXBehavior& behavior, int index)
     return QXCastObject<QXMesh>(behavior.ReadInputParamObject(index), QXClassIds::Mesh);
 }
 
+QXMesh* ReadLocalMesh(const QXBehavior& behavior, int index)
+{
+    return QXCastObject<QXMesh>(behavior.ReadLocalParamObject(index), QXClassIds::Mesh);
+}
+
 RQX3dEntity* ReadInputEntity(const QXBehavior& behavior, int index)
 {
     return QXCastObject<RQX3dEntity>(behavior.ReadInputParamObject(index), QXClassIds::Entity3d);
+}
+
+void WriteObject(QXParameter* parameter, const QXObject* object)
+{
+    WriteValue(parameter, object != nullptr ? object->GetId() : QXObjectId{0});
 }
 
 RQX3dEntity* FindTargetEntity(const QXBehavior& behavior)

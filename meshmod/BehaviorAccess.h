@@ -6,6 +6,7 @@
 #include "behavior/QXParameterOut.h"
 
 #include <cstring>
+#include <optional>
 
 class JxString;
 class QXMesh;
@@ -14,21 +15,28 @@ class RQX3dEntity;
 // How the run functions of the building blocks get at what they work on. Values come from parameters that
 // files may have linked or typed in any way, so that they are read by their present size.
 
-/// The value, or the fallback when the parameter is missing or holds less.
+/// Empty when the parameter is missing or holds less.
 template <class T>
-T ReadValueOr(QXParameter* parameter, T fallback)
+std::optional<T> ReadValue(QXParameter* parameter)
 {
     const void* value = parameter != nullptr ? parameter->ReadValueAddress(true) : nullptr;
-    if (value != nullptr && parameter->GetDataSize() >= static_cast<int>(sizeof(T)))
-        std::memcpy(&fallback, value, sizeof(T));
-    return fallback;
+    if (value == nullptr || parameter->GetDataSize() < static_cast<int>(sizeof(T)))
+        return std::nullopt;
+    T result;
+    std::memcpy(&result, value, sizeof(T));
+    return result;
 }
 
 template <class T>
-T ReadInput(const QXBehavior& behavior, int index, T fallback)
+std::optional<T> ReadInput(const QXBehavior& behavior, int index)
 {
     const QXParameterIn* input = behavior.FetchInputParam(index);
-    return ReadValueOr(input != nullptr ? input->FindValueSource() : nullptr, fallback);
+    return ReadValue<T>(input != nullptr ? input->FindValueSource() : nullptr);
+}
+template <class T>
+T ReadInput(const QXBehavior& behavior, int index, T fallback)
+{
+    return ReadInput<T>(behavior, index).value_or(fallback);
 }
 bool ReadInputFlag(const QXBehavior& behavior, int index, bool fallback);
 JxString ReadInputText(const QXBehavior& behavior, int index);
@@ -38,8 +46,9 @@ RQX3dEntity* ReadInputEntity(const QXBehavior& behavior, int index);
 template <class T>
 T ReadLocal(const QXBehavior& behavior, int index, T fallback)
 {
-    return ReadValueOr(behavior.FetchLocalParam(index), fallback);
+    return ReadValue<T>(behavior.FetchLocalParam(index)).value_or(fallback);
 }
+QXMesh* ReadLocalMesh(const QXBehavior& behavior, int index);
 
 /// Only into a parameter that holds exactly such a value.
 template <class T>
@@ -48,6 +57,9 @@ void WriteValue(QXParameter* parameter, const T& value)
     if (parameter != nullptr && parameter->GetDataSize() == static_cast<int>(sizeof(T)))
         parameter->StoreValue(&value);
 }
+
+/// Into a parameter that names an object; null for none.
+void WriteObject(QXParameter* parameter, const QXObject* object);
 
 /// What the behaviour acts on; null when it is missing or of another class.
 RQX3dEntity* FindTargetEntity(const QXBehavior& behavior);

@@ -29,3 +29,13 @@ int RunTwist(QXBehaviorContext& context);
 int RunTaper(QXBehaviorContext& context);
 int RunStretch(QXBehaviorContext& context);
 int RunBend(QXBehaviorContext& context);
+
+// MeshEditing.cpp
+int RunSetVertexProperties(QXBehaviorContext& context);
+int RunSetFaceProperties(QXBehaviorContext& context);
+int RunSetVertexCount(QXBehaviorContext& context);
+int RunSetFaceCount(QXBehaviorContext& context);
+int RunSetPatchMeshSteps(QXBehaviorContext& context);
+
+// PrecomputeLighting.cpp
+int RunPrecomputeLighting(QXBehaviorContext& context);

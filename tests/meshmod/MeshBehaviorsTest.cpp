@@ -1,127 +1,14 @@
-#include "Sources/QXDeclarations.h"
+#include "tests/meshmod/MeshBehaviorsTest.h"
+
 #include "Sources/QXObjectManager.h"
-#include "Sources/QXParameterManager.h"
 #include "Sources/QXPluginManager.h"
-#include "behavior/QXBehaviorContext.h"
-#include "behavior/QXBehaviorIO.h"
-#include "behavior/QXBehaviorPrototype.h"
-#include "behavior/QXLevel.h"
-#include "behavior/QXObjectDeclaration.h"
-#include "behavior/QXParameterLocal.h"
-#include "behavior/QXParameterOut.h"
 #include "behavior/QXScene.h"
 #include "geometry/material/QXTexture.h"
-#include "geometry/mesh/QXMesh.h"
 #include "meshmod/LODManager.h"
-#include "meshmod/MeshModifiers.h"
-#include "tests/support/ParameterLink.h"
-#include "tests/support/RenderEngineTest.h"
 
 #include <cmath>
 
 namespace {
-/// Building blocks of the plug-in, made from their prototypes and run once.
-class MeshBehaviorsTest : public RenderEngineTest
-{
-protected:
-    MeshBehaviorsTest()
-    {
-        RegisterMeshModifiers();
-        MakeContext();
-        level = Create<QXLevel>(QXClassIds::Level, "Level");
-        entity = Create<RQX3dEntity>(QXClassIds::Object3d, "Entity");
-    }
-
-    static QXGuid GuidOf(const std::string& name)
-    {
-        for (const auto& entry : QXDeclarationTable()) {
-            if (entry.value->name == name.c_str())
-                return entry.key;
-        }
-        throw std::logic_error("no such block");
-    }
-
-    /// The texts replace the default values of the first inputs; null keeps one.
-    QXBehavior* Make(const char* name, const QXBeObject* owner, std::initializer_list<const char*> texts = {})
-    {
-        auto* block = Create<QXBehavior>(QXClassIds::Behavior, name);
-        block->GetFunction()->prototype = GuidOf(name);
-        block->GetFunction()->blockVersion = QXFindObjectDeclaration(GuidOf(name))->version;
-        block->InitFromPrototypeGuid();
-        block->SetOwner(owner);
-        const QXBehaviorPrototype& prototype = *block->GetPrototype();
-        for (int i = 0; i < prototype.GetInputs().Count(); ++i)
-            block->AppendInput(Create<QXBehaviorIO>(QXClassIds::BehaviorIO));
-        for (int i = 0; i < prototype.GetOutputs().Count(); ++i)
-            block->AppendOutput(Create<QXBehaviorIO>(QXClassIds::BehaviorIO));
-        std::size_t i = 0;
-        for (const QXParamDecl& declared : prototype.GetInParams()) {
-            auto* source = MakeValue<QXParameter>(QXClassIds::Parameter, declared);
-            if (i < texts.size() && texts.begin()[i] != nullptr)
-                source->ParseValueText(texts.begin()[i]);
-            ++i;
-            ConnectInput(block->CreateInputParameterByGuid(declared.name, declared.type), declared.type,
-                         source);
-        }
-        for (const QXParamDecl& declared : prototype.GetOutParams())
-            block->AppendOutputParameter(MakeValue<QXParameterOut>(QXClassIds::ParameterOut, declared));
-        for (const QXParamDecl& declared : prototype.GetLocalParams())
-            block->AppendLocalParameter(MakeValue<QXParameterLocal>(QXClassIds::ParameterLocal, declared));
-        block->InvokeCallback(QXBehaviorMessage::Attach);
-        return block;
-    }
-    template <class T>
-    T* MakeValue(QXClassId classId, const QXParamDecl& declared)
-    {
-        T* parameter = Create<T>(classId, declared.name);
-        parameter->ChangeTypeByGuid(declared.type);
-        EXPECT_NE(parameter->GetType(), nullptr) << declared.name;
-        if (declared.defaultText != nullptr)
-            parameter->ParseValueText(declared.defaultText);
-        return parameter;
-    }
-
-    int Run(QXBehavior* block)
-    {
-        QXBehaviorContext record = context->GetBehaviorContext();
-        record.behavior = block;
-        record.currentScene = level->GetLevelScene();
-        record.renderContext = renderContext;
-        block->SignalInput(0, true);
-        return block->GetFunction()->execute(record);
-    }
-    int RunNew(const char* name, const QXBeObject* owner, std::initializer_list<const char*> texts = {})
-    {
-        QXBehavior* block = Make(name, owner, texts);
-        const int result = Run(block);
-        EXPECT_EQ(block->GetOutput(0)->IsActive(), result == 0);
-        return result;
-    }
-
-    QXMesh* AddMesh(const char* name, std::initializer_list<JxVec3> positions)
-    {
-        auto* mesh = Create<QXMesh>(QXClassIds::Mesh, name);
-        mesh->SetVertexCount(static_cast<int>(positions.size()));
-        for (int i = 0; i < mesh->GetVertexCount(); ++i)
-            mesh->SetVertexPosition(i, positions.begin()[i]);
-        entity->AttachMesh(mesh);
-        if (entity->GetActiveMesh() == nullptr)
-            entity->SelectMesh(mesh);
-        return mesh;
-    }
-    static void ExpectAt(const QXMesh* mesh, int vertex, const JxVec3& expected)
-    {
-        JxVec3 position;
-        mesh->GetVertexPosition(vertex, position);
-        EXPECT_LT(JxLengthVec3(position - expected), 1e-5f)
-            << vertex << ": " << position.x << ", " << position.y << ", " << position.z;
-    }
-
-    QXLevel* level;
-    RQX3dEntity* entity;
-    QXRenderContext* renderContext = nullptr;
-};
-
 TEST_F(MeshBehaviorsTest, AllBlocksAreDeclaredAndCanBeMade)
 {
     constexpr int BlockCount = 30;
