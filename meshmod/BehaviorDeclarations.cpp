@@ -164,6 +164,7 @@ constexpr BlockRow Blocks[] = {
                      {"Axis", Types::Vector, "0.1,0,0"},
                      {"Reset Mesh", Types::Boolean, "TRUE"}},
      .locals = {{"data", Types::Buffer}},
+     .execute = RunNoise,
      .callback = QXResetMeshCallback},
     {.name = "Sine Deform",
      .category = "Mesh Modifications/Deformation",
@@ -175,7 +176,9 @@ constexpr BlockRow Blocks[] = {
                      {"Magnitude", Types::Float, "1"},
                      {"Wave Length", Types::Float, "1"},
                      {"Reset Mesh", Types::Boolean, "TRUE"}},
-     .locals = {{"Time", Types::Float}, {"Vertex Array", Types::Buffer}}},
+     .locals = {{"Time", Types::Float}, {"Vertex Array", Types::Buffer}},
+     .execute = RunSineDeform,
+     .callback = QXSineDeformCallback},
     {.name = "Multi Mesh Morpher",
      .category = "Mesh Modifications/Deformation",
      .description =

@@ -30,6 +30,11 @@ int RunTaper(QXBehaviorContext& context);
 int RunStretch(QXBehaviorContext& context);
 int RunBend(QXBehaviorContext& context);
 
+// WaveDeformation.cpp
+int RunNoise(QXBehaviorContext& context);
+int RunSineDeform(QXBehaviorContext& context);
+int QXSineDeformCallback(QXBehaviorContext& context);
+
 // MeshEditing.cpp
 int RunSetVertexProperties(QXBehaviorContext& context);
 int RunSetFaceProperties(QXBehaviorContext& context);

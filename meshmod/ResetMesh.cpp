@@ -12,18 +12,22 @@ namespace {
 constexpr int PositionsLocal = 0;
 constexpr int BoxLocal = 1;
 
-/// From this version on, scenes keep the first shapes.
-constexpr std::uint32_t FirstWithoutOwnPositions = 0x20000;
-
 void NoteBox(const QXBehavior& behavior, QXMesh& mesh)
 {
     WriteValue(behavior.FetchLocalParam(BoxLocal), mesh.GetLocalBox());
 }
+} // namespace
 
-/// False when the behaviour holds no positions.
-bool RestorePositions(const QXBehavior& behavior, QXMesh& mesh)
+bool HoldsPositions(const QXBehavior& behavior)
 {
-    QXParameterLocal* saved = behavior.FetchLocalParam(PositionsLocal);
+    // From this version on, scenes keep the first shapes.
+    constexpr std::uint32_t FirstWithoutPositions = 0x20000;
+    return behavior.GetBlockVersion() < FirstWithoutPositions;
+}
+
+bool RestorePositions(const QXBehavior& behavior, QXMesh& mesh, int local)
+{
+    QXParameterLocal* saved = behavior.FetchLocalParam(local);
     const void* value = saved != nullptr ? saved->ReadValueAddress(true) : nullptr;
     const QXVertexArray<JxVec3> positions = mesh.GetDeformPositions();
     if (value == nullptr || !positions)
@@ -35,12 +39,11 @@ bool RestorePositions(const QXBehavior& behavior, QXMesh& mesh)
     mesh.PositionsChanged();
     return true;
 }
-} // namespace
 
 void ResetMesh(const QXBehaviorContext& context, QXMesh& mesh, ResetBox box)
 {
-    if (context.behavior->GetBlockVersion() < FirstWithoutOwnPositions) {
-        RestorePositions(*context.behavior, mesh);
+    if (HoldsPositions(*context.behavior)) {
+        RestorePositions(*context.behavior, mesh, PositionsLocal);
         return;
     }
     QXChunk* state =
@@ -62,7 +65,7 @@ int QXResetMeshCallback(QXBehaviorContext& context)
         return 0;
     if (message == QXBehaviorMessage::Attach)
         NoteBox(behavior, *mesh);
-    else if (behavior.GetBlockVersion() < FirstWithoutOwnPositions && RestorePositions(behavior, *mesh))
+    else if (HoldsPositions(behavior) && RestorePositions(behavior, *mesh, PositionsLocal))
         mesh->DeformPositionsDone(true, true);
     return 0;
 }
