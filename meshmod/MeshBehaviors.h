@@ -35,6 +35,17 @@ int RunNoise(QXBehaviorContext& context);
 int RunSineDeform(QXBehaviorContext& context);
 int QXSineDeformCallback(QXBehaviorContext& context);
 
+// MeshMorphers.cpp
+int RunMeshMorpher(QXBehaviorContext& context);
+int QXMeshMorpherCallback(QXBehaviorContext& context);
+int RunMultiMeshMorpher(QXBehaviorContext& context);
+/// Gives the behaviour as many inputs as its settings ask for.
+int QXMultiMeshMorpherCallback(QXBehaviorContext& context);
+
+// Explosion.cpp
+int RunExplode(QXBehaviorContext& context);
+int QXExplodeCallback(QXBehaviorContext& context);
+
 // MeshEditing.cpp
 int RunSetVertexProperties(QXBehaviorContext& context);
 int RunSetFaceProperties(QXBehaviorContext& context);

@@ -1,0 +1,68 @@
+#include "geometry/material/QXMaterial.h"
+#include "tests/meshmod/MeshBehaviorsTest.h"
+
+#include <cmath>
+
+namespace {
+/// An entity with a square of two faces that share an edge.
+class ExplosionTest : public MeshBehaviorsTest
+{
+protected:
+    ExplosionTest()
+    {
+        mesh = AddMesh("mesh", {{-1, -1, 0}, {1, -1, 0}, {1, 1, 0}, {-1, 1, 0}});
+        mesh->SetFaceCount(2);
+        mesh->SetFaceVertexIndices(0, 0, 1, 2);
+        mesh->SetFaceVertexIndices(1, 0, 2, 3);
+        elapsedMilliseconds = 16.7f;
+    }
+
+    QXMesh* mesh;
+};
+
+TEST_F(ExplosionTest, FacesFlyApartUntilTheTimeIsOver)
+{
+    QXMaterial* material = Create<QXMaterial>(QXClassIds::Material);
+    mesh->SetMeshMaterial(material);
+    const int meshCount = context->CountObjectsOfClass(QXClassIds::Mesh);
+    QXBehavior* explosion = Make("Explode", entity, {"1000", nullptr, "2", nullptr, "FALSE"});
+    EXPECT_EQ(Run(explosion), 0);
+    QXMesh* shown = entity->GetActiveMesh();
+    EXPECT_NE(shown, mesh);
+    EXPECT_EQ(shown->GetVertexCount(), 6);
+    EXPECT_EQ(shown->GetFaceMaterial(0), material);
+    int frames = 1;
+    for (; explosion->GetOutput(1)->IsActive() && frames < 100; ++frames) {
+        explosion->SignalOutput(1, false);
+        Run(explosion, 1);
+        EXPECT_FALSE(explosion->IsInputSignalled(1));
+        if (frames == 40) {
+            EXPECT_GT(shown->GetRadius(), mesh->GetRadius());
+            JxVec3 edge[2];
+            shown->GetVertexPosition(1, edge[0]);
+            shown->GetVertexPosition(2, edge[1]);
+            EXPECT_LT(JxLengthVec3(edge[1] - edge[0] - JxVec3{0, 2, 0}), 1e-4f); // faces keep their shape
+        }
+    }
+    EXPECT_EQ(frames, 63);
+    EXPECT_TRUE(explosion->GetOutput(0)->IsActive());
+    EXPECT_EQ(entity->GetActiveMesh(), mesh);
+    EXPECT_FALSE(entity->IsShown());
+    ExpectAt(mesh, 0, {-1, -1, 0});
+    EXPECT_EQ(context->CountObjectsOfClass(QXClassIds::Mesh), meshCount);
+}
+
+TEST_F(ExplosionTest, ANewStartBeginsWithTheWholeMesh)
+{
+    QXBehavior* explosion = Make("Explode", entity, {nullptr, nullptr, "0", "9,0,0"});
+    Run(explosion);
+    EXPECT_EQ(Run(explosion), 0);
+    ExpectAt(entity->GetActiveMesh(), 0, {-1 + 0.9f * std::sqrt(2.0f), -1, 0});
+    context->NotifyAllBehaviors(QXBehaviorMessage::PreSave);
+    EXPECT_EQ(entity->GetActiveMesh(), mesh);
+    context->NotifyAllBehaviors(QXBehaviorMessage::PostSave);
+    EXPECT_NE(entity->GetActiveMesh(), mesh);
+    context->DestroyObject(explosion);
+    EXPECT_EQ(entity->GetActiveMesh(), mesh);
+}
+} // namespace

@@ -1,0 +1,113 @@
+#include "animation/QXSkin.h"
+#include "behavior/QXParameterTypes.h"
+#include "tests/meshmod/MeshBehaviorsTest.h"
+
+namespace {
+using MeshMorphersTest = MeshBehaviorsTest;
+
+TEST_F(MeshMorphersTest, PositionsAreMixed)
+{
+    QXMesh* mesh = AddMesh("mesh", {{}, {7, 7, 7}});
+    AddMesh("a", {{4, 0, 0}, {0, 0, 0}});
+    AddMesh("b", {{0, 4, 0}, {0, 0, 0}});
+    AddMesh("short", {{0, 4, 0}});
+    entity->MakeSkin()->ResizeVertices(1);
+
+    QXBehavior* mix = Make("Multi Mesh Morpher", entity, {"a", "1", "b", "3"});
+    EXPECT_EQ(Run(mix), 0);
+    ExpectAt(mesh, 0, {1, 3, 0});
+    EXPECT_EQ(*entity->GetSkinData()->FetchVertexRecord(0)->FetchInitialPosition(), (JxVec3{1, 3, 0}));
+
+    mix->FetchLocalParam(2)->ParseValueText("TRUE");
+    Run(mix);
+    ExpectAt(mesh, 0, {-8, 12, 0});
+
+    // Vertices that one of the meshes doesn't have stay.
+    mesh->SetVertexPosition(1, {7, 7, 7});
+    EXPECT_EQ(RunNew("Multi Mesh Morpher", entity, {"a", "1", "short", "1"}), 0);
+    ExpectAt(mesh, 0, {2, 2, 0});
+    ExpectAt(mesh, 1, {7, 7, 7});
+    mix = Make("Multi Mesh Morpher", entity);
+    EXPECT_EQ(Run(mix), 0xA008);
+}
+
+TEST_F(MeshMorphersTest, SettingsChooseTheInputsOfAMix)
+{
+    QXBehavior* mix = Make("Multi Mesh Morpher", entity);
+    const auto edit = [&](const char* meshCount, const char* relative) {
+        mix->FetchLocalParam(0)->ParseValueText(meshCount);
+        mix->FetchLocalParam(2)->ParseValueText(relative);
+        mix->InvokeCallback(QXBehaviorMessage::SettingsEdition);
+    };
+    edit("4", "TRUE");
+    ASSERT_EQ(mix->CountInputParams(), 8);
+    EXPECT_STREQ(mix->FetchInputParam(0)->GetName(), "Neutral");
+    EXPECT_TRUE(mix->FetchInputParam(1)->HasObjectFlags(QXParameterFlags::InputMark));
+    EXPECT_STREQ(mix->FetchInputParam(6)->GetName(), "Mesh 4");
+    EXPECT_STREQ(mix->FetchInputParam(7)->GetName(), "Coef 4");
+    EXPECT_EQ(mix->FetchInputParam(7)->GetTypeGuid(), QXParameterTypes::Float);
+
+    const QXObjectId surplus = mix->FetchInputParam(7)->GetId();
+    edit("-1", "FALSE");
+    EXPECT_EQ(mix->CountInputParams(), 4);
+    EXPECT_EQ(context->GetObject(surplus), nullptr);
+    EXPECT_STREQ(mix->FetchInputParam(0)->GetName(), "Mesh 1");
+    EXPECT_FALSE(mix->FetchInputParam(1)->HasObjectFlags(QXParameterFlags::InputMark));
+}
+
+TEST_F(MeshMorphersTest, ACopyMovesBetweenTwoMeshes)
+{
+    QXMesh* own = AddMesh("own", {{}});
+    QXMesh* start = AddMesh("start", {{1, 0, 0}, {}});
+    AddMesh("end", {{0, 0, 3}, {}});
+    AddMesh("other", {{}});
+    EXPECT_EQ(RunNew("Mesh Morpher", entity), 0xA008);
+    EXPECT_EQ(RunNew("Mesh Morpher", entity, {"start"}), 0xA008);
+    EXPECT_EQ(RunNew("Mesh Morpher", entity, {"start", "other"}), 0xA008);
+    EXPECT_EQ(console, "You must provide a starting mesh\nYou must provide an ending mesh\n"
+                       "Starting mesh and Ending Mesh must have the same vertices number\n");
+
+    start->SetVertexNormal(0, {1, 0, 0});
+    const int before = context->CountObjectsOfClass(QXClassIds::Mesh);
+    QXBehavior* morpher = Make("Mesh Morpher", entity, {"start", "end", "50", "TRUE"});
+    EXPECT_EQ(Run(morpher), 0);
+    QXMesh* shown = entity->GetActiveMesh();
+    EXPECT_STREQ(shown->GetName(), "start_Morpher");
+    ExpectAt(shown, 0, {0.5f, 0, 1.5f});
+    ExpectAt(start, 0, {1, 0, 0});
+    JxVec3 normal;
+    shown->GetVertexNormal(0, normal);
+    EXPECT_EQ(normal, (JxVec3{1, 0, 0}));
+    Run(morpher);
+    EXPECT_EQ(entity->GetActiveMesh(), shown);
+
+    // Files get the entity's own mesh.
+    context->NotifyAllBehaviors(QXBehaviorMessage::PreSave);
+    EXPECT_EQ(entity->GetActiveMesh(), own);
+    context->NotifyAllBehaviors(QXBehaviorMessage::PostSave);
+    EXPECT_EQ(entity->GetActiveMesh(), shown);
+
+    context->DestroyObject(morpher);
+    EXPECT_EQ(entity->GetActiveMesh(), own);
+    EXPECT_EQ(context->CountObjectsOfClass(QXClassIds::Mesh), before);
+}
+
+TEST_F(MeshMorphersTest, SavingKeepsAMeshThatWasChosenAfterwards)
+{
+    QXMesh* own = AddMesh("own", {{}});
+    AddMesh("start", {{}});
+    QXBehavior* morpher = Make("Mesh Morpher", entity, {"start", "start"});
+    const auto save = [&] {
+        context->NotifyAllBehaviors(QXBehaviorMessage::PreSave);
+        context->NotifyAllBehaviors(QXBehaviorMessage::PostSave);
+    };
+    save();
+    EXPECT_EQ(entity->GetActiveMesh(), own);
+    Run(morpher);
+    entity->SelectMesh(own);
+    save();
+    EXPECT_EQ(entity->GetActiveMesh(), own);
+    Run(morpher);
+    EXPECT_NE(entity->GetActiveMesh(), own);
+}
+} // namespace
