@@ -221,7 +221,9 @@ constexpr BlockRow Blocks[] = {
                 {"Correspondance", Types::Buffer},
                 {"Is Joining", Types::Boolean},
                 {"Temporary Joined Object Info", Types::Buffer}},
-     .behaviorFlags = 0x200},
+     .behaviorFlags = 0x200,
+     .execute = RunSkinJoin,
+     .callback = QXSkinJoinCallback},
     {.name = "Stretch",
      .category = "Mesh Modifications/Deformation",
      .description = "Stretches an object, equivalent to scaling it with a stretch factor along the selected "

@@ -46,6 +46,10 @@ int QXMultiMeshMorpherCallback(QXBehaviorContext& context);
 int RunExplode(QXBehaviorContext& context);
 int QXExplodeCallback(QXBehaviorContext& context);
 
+// SkinJoin.cpp
+int RunSkinJoin(QXBehaviorContext& context);
+int QXSkinJoinCallback(QXBehaviorContext& context);
+
 // MeshEditing.cpp
 int RunSetVertexProperties(QXBehaviorContext& context);
 int RunSetFaceProperties(QXBehaviorContext& context);
