@@ -11,6 +11,8 @@
 #include "entities/characters/Character.h"
 #include "entities/curves/Curve.h"
 #include "entities/curves/CurvePoint.h"
+#include "entities/grids/Grid.h"
+#include "entities/grids/GridLayer.h"
 #include "entities/grids/Place.h"
 #include "entities/sprites/Sprite3D.h"
 #include "entities/sprites/SpriteText.h"
@@ -115,6 +117,8 @@ constexpr QXClassDefinition RenderClasses[] = {
      .id = Ids::Layer,
      .parent = Ids::Object,
      .typeName = "Grid Layer",
+     .create = Create<RQXLayer>,
+     .release = Release<RQXLayer>,
      .flags = QXClassFlags::NeverReuse,
      .toldOf = {Ids::Grid},
      .dependencyDefaults = {1},
@@ -222,6 +226,8 @@ constexpr QXClassDefinition RenderClasses[] = {
      .parent = Ids::Entity3d,
      .typeName = "Grid",
      .parameterGuid = {0x5B8A05D5, 0x31EA28D4},
+     .create = Create<RQXGrid>,
+     .release = Release<RQXGrid>,
      .toldOf = {Ids::Layer},
      .dependencyDefaults = {1},
      .optionCounts = {1},
