@@ -79,5 +79,7 @@ bool MeshStandIn::IsShown() const
 
 void MeshStandIn::ShowOriginal()
 {
-    target->SelectMesh(ReadLocalMesh(behavior, originalLocal), true);
+    // The mesh before may have been the copy of another behaviour, which is gone.
+    QXMesh* original = ReadLocalMesh(behavior, originalLocal);
+    target->SelectMesh(original != nullptr ? original : target->MeshAt(0), true);
 }

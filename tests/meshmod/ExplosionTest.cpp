@@ -65,4 +65,15 @@ TEST_F(ExplosionTest, ANewStartBeginsWithTheWholeMesh)
     context->DestroyObject(explosion);
     EXPECT_EQ(entity->GetActiveMesh(), mesh);
 }
+
+TEST_F(ExplosionTest, FilesGetTheOwnMeshOfAMorphThatExplodes)
+{
+    Run(Make("Mesh Morpher", entity, {"mesh", "mesh"}));
+    Run(Make("Explode", entity));
+    QXMesh* shown = entity->GetActiveMesh();
+    context->NotifyAllBehaviors(QXBehaviorMessage::PreSave);
+    EXPECT_EQ(entity->GetActiveMesh(), mesh);
+    context->NotifyAllBehaviors(QXBehaviorMessage::PostSave);
+    EXPECT_EQ(entity->GetActiveMesh(), shown);
+}
 } // namespace
