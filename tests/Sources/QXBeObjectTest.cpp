@@ -13,7 +13,9 @@
 #include "behavior/QXParameter.h"
 #include "behavior/QXParameterTypes.h"
 #include "behavior/QXScene.h"
+#include "tests/support/ChunkSections.h"
 #include "tests/support/EngineTest.h"
+#include "tests/support/TempFolder.h"
 
 #include <algorithm>
 #include <random>
@@ -77,6 +79,75 @@ TEST_F(QXBeObjectTest, RestoresItsAttributesFromACapture)
     EXPECT_FALSE(object->SetAttribute(1000));
     const int levelsOnly = attributes->RegisterAttributeType("Level", QXGuid{}, QXClassIds::Level, 0);
     EXPECT_FALSE(object->SetAttribute(levelsOnly));
+}
+
+// Sections of older versions: longer ones for the priority, attributes by name.
+TEST_F(QXBeObjectTest, LoadsOlderLayouts)
+{
+    const auto file = context->CreateSceneFile();
+    for (const bool hasClassIds : {true, false}) {
+        auto* value = static_cast<QXParameter*>(
+            context->CreateParameterOutByGuid(nullptr, QXParameterTypes::Integer, false));
+        const std::int32_t number = 12;
+        value->StoreValue(&number);
+        const std::unique_ptr<QXChunk> state = MakeChunk(4, [&](QXChunk& chunk) {
+            chunk.BeginSection(0x40);
+            for (const int word : {0, 1, 2, 3, 77})
+                chunk.PutInt(word);
+            chunk.BeginSection(0x10);
+            chunk.PutInt(2);
+            for (const char* name : {"Mass", "Weight"}) {
+                if (hasClassIds)
+                    chunk.PutInt(QXClassIds::BeObject);
+                chunk.PutText(name);
+                chunk.PutText("Physics");
+                chunk.PutGuid(QXParameterTypes::Integer);
+                chunk.PutObject(name[0] == 'M' ? value : nullptr);
+            }
+        });
+        QXLoadWarningFlag = 0;
+        EXPECT_EQ(object->LoadState(state.get(), file.get()), 0);
+        EXPECT_EQ(QXLoadWarningFlag, hasClassIds ? 0 : 1);
+        EXPECT_EQ(object->GetPriority(), 77);
+        const int mass = attributes->GetAttributeTypeByName("Mass");
+        EXPECT_EQ(attributes->GetAttributeCategory(mass), attributes->GetCategoryIndex("Physics"));
+        EXPECT_EQ(object->GetAttributeCount(), 2);
+        EXPECT_EQ(object->GetAttributeParameter(mass), value);
+        EXPECT_EQ(ValueOf(object, weight), 0);
+    }
+    EXPECT_EQ(console, "");
+}
+
+TEST_F(QXBeObjectTest, LoadedScriptsReplaceThoseOfTheirNames)
+{
+    const auto makeScript = [this](const char* name) {
+        auto* script = Create<QXBehavior>(QXClassIds::Behavior, name);
+        script->UseGraph();
+        script->SetType(QXBehaviorType::Script);
+        return script;
+    };
+    QXBehavior* present[] = {makeScript("Walk"), makeScript("Run")};
+    for (QXBehavior* script : present) {
+        script->SetOwner(object);
+        object->AddScript(script);
+    }
+    QXBehavior* loaded = makeScript("Walk");
+    const std::unique_ptr<QXChunk> state = MakeChunk(10, [&](QXChunk& chunk) {
+        chunk.BeginSection(0x800);
+        chunk.BeginIdRun(1);
+        chunk.PutRunObject(loaded);
+    });
+    const TempFolder folder;
+    const auto file = context->CreateSceneFile();
+    constexpr std::uint32_t replaceScripts = 0x200;
+    file->BeginSave(folder.File("a.zko").c_str(), replaceScripts);
+    object->AddObjectFlags(QXObjectFlags::ReusedByCreation);
+    EXPECT_EQ(object->LoadState(state.get(), file.get()), 0);
+    ASSERT_EQ(object->GetScriptCount(), 2);
+    EXPECT_EQ(object->GetScript(0), present[1]);
+    EXPECT_EQ(object->GetScript(1), loaded);
+    EXPECT_EQ(context->CountObjectsOfClass(QXClassIds::Behavior), 2);
+    EXPECT_EQ(object->GetAttributeCount(), 3);
 }
 
 TEST_F(QXBeObjectTest, CopiesTakeAlongWhatTheOptionsSay)
