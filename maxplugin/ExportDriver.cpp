@@ -131,12 +131,12 @@ void Max2Zko::ConvertScene()
 
     Report(ReportLevel::Steps, "\r\n-----------Exporting objects-----------\r\n");
     hostInterface->SetCancel(false);
-    for (int i = 0; i < root.ChildCount(); i++) {
-        if (hostInterface->GetCancel()) {
-            Report(ReportLevel::Steps, "Canceled by user at object %d\r\n", i);
-            break;
-        }
-        ConvertNode(*root.Child(i));
+    for (int i = 0; i < root.ChildCount();) {
+        const bool isWhole = ConvertNode(*root.Child(i++));
+        if (isWhole && (i == root.ChildCount() || !hostInterface->GetCancel()))
+            continue;
+        Report(ReportLevel::Steps, "Canceled by user at object %d\r\n", i);
+        break;
     }
     AttachTargets();
     const GeEnvironment& environment = exportContext->GetEnvironment();

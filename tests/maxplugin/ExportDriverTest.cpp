@@ -88,17 +88,30 @@ TEST_F(ExportDriver, EachExportBeginsAnew)
 
 TEST_F(ExportDriver, CancelKeepsWhatIsConverted)
 {
-    exporter.options.reportLevel = ReportLevel::Steps;
+    const struct
+    {
+        int percent; ///< at which the user cancels
+        std::vector<std::string> content;
+        const char* message;
+    } cases[] = {
+        {50, {"32 First_Mesh", "41 First"}, "Canceled by user at object 1\r\n"},
+        {75, {"32 First_Mesh", "41 Second", "41 First"}, "Canceled by user at object 2\r\n"},
+    };
     Interface* host = GetCOREInterface();
-    host->WatchProgress([&](const Progress& progress) {
-        if (progress.percent >= 50) // the second node of four
-            host->SetCancel(true);
-    });
-    Export(folder.File("a.zko"));
-    host->WatchProgress(nullptr);
-    EXPECT_EQ(Content(folder.File("a.zko")), (std::vector<std::string>{"32 First_Mesh", "41 First"}));
-    EXPECT_NE(exporter.ReportText().find("Canceled by user at object 1\r\n"), std::string::npos);
-    EXPECT_FALSE(host->CurrentProgress().running);
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.percent);
+        exporter.SetDefaultOptions();
+        exporter.options.reportLevel = ReportLevel::Steps;
+        host->WatchProgress([&](const Progress& progress) {
+            if (progress.percent >= one.percent)
+                host->SetCancel(true);
+        });
+        Export(folder.File("a.zko"));
+        host->WatchProgress(nullptr);
+        EXPECT_EQ(Content(folder.File("a.zko")), one.content);
+        EXPECT_NE(exporter.ReportText().find(one.message), std::string::npos) << exporter.ReportText();
+        EXPECT_FALSE(host->CurrentProgress().running);
+    }
 }
 
 TEST_F(ExportDriver, FailedSaveIsToldWhateverTheReportHolds)
