@@ -144,22 +144,10 @@ int RunExplode(QXBehaviorContext& context)
 int QXExplodeCallback(QXBehaviorContext& context)
 {
     MeshStandIn standIn = StandInOf(*context.behavior);
-    switch (static_cast<QXBehaviorMessage>(context.message)) {
-    case QXBehaviorMessage::PreSave:
-        standIn.BeforeSave();
-        break;
-    case QXBehaviorMessage::PostSave:
-        standIn.AfterSave();
-        break;
-    case QXBehaviorMessage::Delete:
-        standIn.End();
-        break;
-    case QXBehaviorMessage::AfterCopy:
-    case QXBehaviorMessage::Load:
+    const auto message = static_cast<QXBehaviorMessage>(context.message);
+    if (message == QXBehaviorMessage::AfterCopy)
         standIn.Reset();
-        break;
-    default:
-        break;
-    }
+    else
+        standIn.Follow(message);
     return 0;
 }

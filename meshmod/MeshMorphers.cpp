@@ -193,22 +193,10 @@ int QXMeshMorpherCallback(QXBehaviorContext& context)
     if (entity == nullptr)
         return 0;
     MeshStandIn standIn(*context.behavior, entity, InitialMeshLocal, CreatedMeshLocal);
-    switch (static_cast<QXBehaviorMessage>(context.message)) {
-    case QXBehaviorMessage::PreSave:
-        standIn.BeforeSave();
-        break;
-    case QXBehaviorMessage::PostSave:
-        standIn.AfterSave();
-        break;
-    case QXBehaviorMessage::Delete:
-        standIn.End();
-        break;
-    case QXBehaviorMessage::Attach:
-    case QXBehaviorMessage::Load:
+    const auto message = static_cast<QXBehaviorMessage>(context.message);
+    if (message == QXBehaviorMessage::Attach)
         standIn.Reset();
-        break;
-    default:
-        break;
-    }
+    else
+        standIn.Follow(message);
     return 0;
 }

@@ -56,6 +56,22 @@ void MeshStandIn::Reset()
     WriteObject(behavior.FetchLocalParam(copyLocal), nullptr);
 }
 
+void MeshStandIn::Follow(QXBehaviorMessage message)
+{
+    switch (message) {
+    case QXBehaviorMessage::PreSave:
+        return BeforeSave();
+    case QXBehaviorMessage::PostSave:
+        return AfterSave();
+    case QXBehaviorMessage::Delete:
+        return End();
+    case QXBehaviorMessage::Load:
+        return Reset();
+    default:
+        return;
+    }
+}
+
 void MeshStandIn::BeforeSave()
 {
     // Nobody misses a copy that isn't shown, and without it the end of the save has nothing to show again.

@@ -1,5 +1,7 @@
 #pragma once
 
+enum class QXBehaviorMessage;
+
 class QXBehavior;
 class QXMesh;
 class RQX3dEntity;
@@ -22,11 +24,12 @@ public:
     /// Takes what is shown now for the target's own mesh. A copy that there was belongs to somebody else.
     void Reset();
 
-    // Files get the target with its own mesh.
-    void BeforeSave();
-    void AfterSave();
+    /// Files get the target with its own mesh, and so does whoever outlives the behaviour.
+    void Follow(QXBehaviorMessage message);
 
 private:
+    void BeforeSave();
+    void AfterSave();
     bool IsShown() const;
     void ShowOriginal();
 
