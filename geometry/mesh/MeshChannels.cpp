@@ -397,10 +397,14 @@ void RQXMesh::GetChannelVertexData(int vertex, int channel, float* values) const
 
 void RQXMesh::UpdateChannelTriangles(QXMeshChannel& channel)
 {
-    if (channel.HasFlags(Flags::OwnFaces))
+    // Flags from a file or a caller may speak of triangles that the channel doesn't have.
+    const bool drawsMeshFaces = channel.indexList.indices.IsEmpty() && channel.indexList.vertexCount != 0;
+    if (channel.HasFlags(Flags::OwnFaces) && !drawsMeshFaces)
         return;
-    if (faces.IsEmpty())
+    if (faces.IsEmpty()) {
+        channel.ChangeFlags(0, Flags::OwnFaces);
         return channel.ClearIndexLists();
+    }
     if (!channel.HasFlags(Flags::ListedGroups) || channel.materials.IsEmpty()) {
         channel.BuildIndexLists(faceIndices.begin(), faceIndices.Count(), vertices.Count(), false);
         return;

@@ -241,6 +241,10 @@ void RQXMesh::RearrangeVertices(const JxArray<int>& oldIndexes)
         channel.FitData(vertices.Count());
         Rearrange(channel.colors, oldIndexes);
         channel.ChangeFlags(0, QXChannelFlags::BufferCurrent);
+        // Without triangles of its own it draws from all vertices.
+        if (channel.indexList.indices.IsEmpty() && channel.indexList.vertexCount != 0 &&
+            channel.materials.IsEmpty())
+            channel.indexList.vertexCount = vertices.Count();
     }
     SetBlendRecords({}, 0); // the skin makes them anew
     RQXMesh::PositionsChanged();
@@ -378,10 +382,10 @@ void RQXMesh::MergeVertices()
 
 void RQXMesh::RemoveDegenerateFaces()
 {
+    CheckIndices();
     if (faces.IsEmpty() || vertices.IsEmpty())
         return;
     DestroyProgressiveMesh();
-    CheckIndices();
     GetFaceRecordArray(); // with current normals
 
     const int faceCount = RemoveBySwapping(

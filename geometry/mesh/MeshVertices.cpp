@@ -36,6 +36,7 @@ void RQXMesh::SetVertexCount(int count)
     if (!weights.IsEmpty())
         SetVertexWeightCount(count);
     SetBlendRecords({}, 0);
+    progressive.reset(); // its levels are those of the old vertices
     blendShapes.Clear();
     ComputeBlendShapeExtents();
     meshFlags &= ~Flags::BoundsValid;

@@ -280,6 +280,20 @@ TEST_F(MeshDraw, ChannelsGoWithTheLastFace)
     EXPECT_EQ(draws[0].type, QXPrimitiveType::LineList);
 }
 
+TEST_F(MeshDraw, ChannelsKnowWhichVerticesAreLeft)
+{
+    RQXMesh& mesh = *CreateMesh(1);
+    mesh.SetVertexCount(1000);
+    mesh.SetVertexPosition(1, {1.0f, 1.0f, 0.0f});
+    const int channel = mesh.AddChannel(CreateMaterial(1.0f), true);
+    mesh.RemoveDegenerateFaces(); // and what they don't use
+    // As a file may say of triangles that it doesn't have.
+    mesh.SetChannelFlags(channel, QXChannelFlags::Active | QXChannelFlags::OwnFaces);
+    const std::vector<RecordedDraw>& draws = Draw(mesh);
+    ASSERT_EQ(draws.size(), 2u);
+    EXPECT_EQ(draws[1].vertices.size(), 3u);
+}
+
 TEST_F(MeshDraw, LinesAreDrawnWithTheColoursOfTheirVertices)
 {
     RQXMesh& mesh = *CreateMesh(1);

@@ -26,6 +26,16 @@ void Read(const JxStridedData& array, int index, T& out, std::size_t bytes = siz
                     bytes);
 }
 
+/// A set that ends the vertex may have one float only.
+std::size_t CoordinateBytes(const JxStridedData& positions, const JxStridedData& set)
+{
+    const std::ptrdiff_t offset =
+        static_cast<const std::uint8_t*>(set.data) - static_cast<const std::uint8_t*>(positions.data);
+    const bool isInVertex = offset > 0 && offset < std::ptrdiff_t{positions.stride};
+    return isInVertex ? std::min(sizeof(JxVec2), positions.stride - static_cast<std::size_t>(offset))
+                      : sizeof(JxVec2);
+}
+
 std::vector<RecordedVertex> ReadVertices(const QXDrawVertexDataEx& data)
 {
     const bool threeFloats = (data.flags & QXDrawFlags::Position3) != 0;
@@ -37,8 +47,9 @@ std::vector<RecordedVertex> ReadVertices(const QXDrawVertexDataEx& data)
         Read(data.normals, i, vertex.normal);
         Read(data.diffuse, i, vertex.diffuse);
         Read(data.specular, i, vertex.specular);
-        Read(data.textureSet0, i, vertex.coordinates[0]);
-        Read(data.furtherSets[0], i, vertex.coordinates[1]);
+        Read(data.textureSet0, i, vertex.coordinates[0], CoordinateBytes(data.positions, data.textureSet0));
+        Read(data.furtherSets[0], i, vertex.coordinates[1],
+             CoordinateBytes(data.positions, data.furtherSets[0]));
     }
     return vertices;
 }
