@@ -368,4 +368,6 @@ void RQXRenderManager::ReleaseVideoMemory()
         return;
     for (QXObject* object : ListObjects(*GetContext(), QXClassIds::Texture))
         static_cast<RQXTexture*>(object)->ReleaseVideoMemory();
+    for (QXObject* object : ListObjects(*GetContext(), QXClassIds::Sprite))
+        static_cast<RQXSprite*>(object)->ReleaseVideoMemory();
 }

@@ -99,7 +99,7 @@ public:
     /// To be called before the rasterizer context ends: objects forget that they have a copy there.
     void DetachRasterizerContext(const QXRasterizerContext* rasterizerContext);
     void DetachCompanionTexture(QXTexture* texture) override;
-    /// All textures leave the video memory, unless the settings keep them there.
+    /// All textures and sprites leave the video memory, unless the settings keep them there.
     void ReleaseVideoMemory();
 
     // What render contexts share

@@ -96,6 +96,15 @@ TEST_F(SpriteTest, DrawnFromVideoMemory)
 
     ASSERT_TRUE(sprite.Create(16, 16));
     EXPECT_FALSE(sprite.IsInVideoMemory()) << "another size";
+
+    // When the scene changes, unless users want it to stay.
+    sprite.Draw(&view);
+    manager->GetSettings().disableTexturesFlushing = 1;
+    manager->ReleaseVideoMemory();
+    EXPECT_TRUE(sprite.IsInVideoMemory());
+    manager->GetSettings().disableTexturesFlushing = 0;
+    manager->ReleaseVideoMemory();
+    EXPECT_FALSE(sprite.IsInVideoMemory());
 }
 
 TEST_F(SpriteTest, TextsAreDrawnIntoThePicture)
