@@ -90,9 +90,14 @@ QXChunkLayout QXChunk::Layout() const
 
 void QXChunk::SetContent(const QXChunkLayout& content)
 {
+    SetWords(content.ListOptions(), QXPackWords(content));
+}
+
+void QXChunk::SetWords(std::uint32_t lists, QXWordBlock packed)
+{
     options &= static_cast<std::uint8_t>(~(QXChunkOptions::Lists | QXChunkOptions::InMemory));
-    options |= content.ListOptions();
-    ownWords = QXPackWords(content);
+    options |= lists;
+    ownWords = std::move(packed);
     words = ownWords.begin();
 }
 
@@ -131,8 +136,10 @@ void QXChunk::ContinueWriting()
 
 void QXChunk::Finish()
 {
-    if (writer != nullptr)
-        SetContent(writer->Layout());
+    if (writer != nullptr) {
+        const std::uint32_t lists = writer->Layout().ListOptions();
+        SetWords(lists, writer->Pack());
+    }
     writer.reset();
     reader = {};
 }

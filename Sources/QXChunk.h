@@ -34,6 +34,17 @@ struct QXChunkOptions
     };
 };
 
+/// A chunk in the form that files hold, as it lies in the chunk's own memory.
+struct QXStoredChunk
+{
+    /// In bytes; 0 without words.
+    int Size() const { return wordCount == 0 ? 0 : 4 + 4 * wordCount; }
+
+    std::uint32_t header = 0;             ///< comes first
+    const std::uint32_t* words = nullptr; ///< valid until the chunk changes
+    int wordCount = 0;
+};
+
 /// The saved state of one object or manager: 32-bit words in tagged sections, with lists of the places where
 /// object ids, values of managers and nested chunks stand, so that these can be translated by code that knows
 /// nothing of the owner.
@@ -223,8 +234,10 @@ public:
 
     // Stored form
 
-    /// Ends writing and answers the size of the stored form in bytes; writes it unless the buffer is null.
-    /// 0 for data of chunk format 4 or below, which can be read but not stored again.
+    /// Ends writing. Without words for data of chunk format 4 or below, which can be read but not stored
+    /// again.
+    QXStoredChunk Store();
+    /// Copies the stored form into the buffer, unless that is null, and answers its size in bytes.
     int SaveSerialized(void* buffer);
     /// Replaces the content by a stored chunk of at most size bytes; false leaves the chunk empty. Borrowed
     /// bytes must outlive the chunk. A chunk of a later format loads as empty.
@@ -242,6 +255,7 @@ private:
     bool IsBound() const { return (options & QXChunkOptions::BoundToFile) != 0; }
     QXChunkLayout Layout() const;
     void SetContent(const QXChunkLayout& content);
+    void SetWords(std::uint32_t lists, QXWordBlock packed);
     void TakeHeader(const QXChunk& other);
     void ContinueWriting();
     int FindSectionBetween(int first, int last, std::uint32_t tag) const;
@@ -271,7 +285,7 @@ private:
 
     /// Data size, data and lists, own or borrowed. Null in an empty chunk and while writing.
     std::uint32_t* words = nullptr;
-    JxArray<std::uint32_t> ownWords;
+    QXWordBlock ownWords;
     ChunkReader reader;
     std::unique_ptr<ChunkWriter> writer; ///< null unless the chunk is being written
 };

@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <bit>
+#include <new>
 #include <stdexcept>
+#include <utility>
 
 namespace {
 constexpr int FirstCapacity = 64;
@@ -20,6 +22,15 @@ QXPositionList ListOf(const JxArray<std::uint32_t>& entries)
     return {entries.begin(), entries.Count()};
 }
 } // namespace
+
+void QXWordBlock::Resize(int count)
+{
+    void* const moved = std::realloc(words.get(), sizeof(std::uint32_t) * count);
+    if (moved == nullptr)
+        throw std::bad_alloc();
+    static_cast<void>(words.release());
+    words.reset(static_cast<std::uint32_t*>(moved));
+}
 
 ChunkWriter::ChunkWriter(const QXChunkLayout& content)
     : lastSection(QXFindLastSection(content.data, content.dataSize))
@@ -39,7 +50,7 @@ int ChunkWriter::Size() const
 QXChunkLayout ChunkWriter::Layout()
 {
     QXChunkLayout layout;
-    layout.data = words.begin();
+    layout.data = data;
     layout.dataSize = Size();
     layout.references = ListOf(references);
     layout.nestedChunks = ListOf(nestedChunks);
@@ -47,10 +58,30 @@ QXChunkLayout ChunkWriter::Layout()
     return layout;
 }
 
+QXWordBlock ChunkWriter::Pack()
+{
+    const int dataSize = Size();
+    int count = 1 + dataSize;
+    const JxArray<std::uint32_t>* const lists[] = {&references, &nestedChunks, &managerValues};
+    for (const JxArray<std::uint32_t>* list : lists)
+        count += list->IsEmpty() ? 0 : 1 + list->Count();
+
+    words.Resize(count);
+    *words.begin() = static_cast<std::uint32_t>(dataSize);
+    std::uint32_t* out = words.begin() + 1 + dataSize;
+    for (const JxArray<std::uint32_t>* list : lists) {
+        if (list->IsEmpty())
+            continue;
+        *out++ = static_cast<std::uint32_t>(list->Count());
+        out = std::copy(list->begin(), list->end(), out);
+    }
+    return std::move(words);
+}
+
 void ChunkWriter::MoveTo(int position)
 {
-    next = words.begin() + position;
-    limit = words.end();
+    next = data + position;
+    limit = data + capacity;
 }
 
 void ChunkWriter::Grow(int count)
@@ -59,8 +90,11 @@ void ChunkWriter::Grow(int count)
     const std::int64_t needed = std::int64_t{position} + count;
     if (needed > QXMaxChunkWords)
         throw std::length_error("a state chunk is limited to 2 GB");
-    words.Resize(
-        std::max(FirstCapacity, static_cast<int>(std::bit_ceil(static_cast<std::uint32_t>(needed)))));
+    const int newCapacity =
+        std::max(FirstCapacity, static_cast<int>(std::bit_ceil(static_cast<std::uint32_t>(needed))));
+    words.Resize(1 + newCapacity);
+    data = words.begin() + 1;
+    capacity = newCapacity;
     MoveTo(position);
 }
 

@@ -4,8 +4,28 @@
 #include "mathlib/JxPoolObject.h"
 
 #include <cstdint>
+#include <cstdlib>
+#include <memory>
 
 struct QXChunkLayout;
+
+/// Memory for words. Large blocks grow and shrink without a copy, since the system moves their pages.
+class QXWordBlock
+{
+public:
+    std::uint32_t* begin() const { return words.get(); }
+    /// New words hold anything.
+    void Resize(int count);
+    void Free() { words.reset(); }
+
+private:
+    struct FreeWords
+    {
+        void operator()(std::uint32_t* block) const { std::free(block); }
+    };
+
+    std::unique_ptr<std::uint32_t, FreeWords> words;
+};
 
 /// Where a chunk is being read; all null while it isn't.
 struct ChunkReader
@@ -26,13 +46,15 @@ public:
     ChunkWriter(const ChunkWriter&) = delete;
     ChunkWriter& operator=(const ChunkWriter&) = delete;
 
-    int Position() const { return static_cast<int>(next - words.begin()); }
+    int Position() const { return static_cast<int>(next - data); }
     /// Data size: the highest position reached.
     int Size() const;
     void SyncSize() { size = Size(); }
-    std::uint32_t* Data() { return words.begin(); }
+    std::uint32_t* Data() { return data; }
     /// What was written so far; valid until the next change.
     QXChunkLayout Layout();
+    /// Ends the writing and hands over the packed words, without a copy of the data.
+    QXWordBlock Pack();
 
     void MakeRoom(int count)
     {
@@ -54,7 +76,9 @@ private:
     void Grow(int count);
     void MoveTo(int position);
 
-    JxArray<std::uint32_t> words;
+    QXWordBlock words;             ///< as in a packed chunk: the data follow the word for their size
+    std::uint32_t* data = nullptr; ///< null without words
+    int capacity = 0;              ///< of the data
     int size = 0;
     int reserved = 0; ///< end of the words cleared by Reserve
 };

@@ -130,15 +130,15 @@ std::uint32_t QXChunkLayout::ListOptions() const
     return options;
 }
 
-JxArray<std::uint32_t> QXPackWords(const QXChunkLayout& layout)
+QXWordBlock QXPackWords(const QXChunkLayout& layout)
 {
     std::int64_t total = std::int64_t{1} + layout.dataSize;
     for (const auto& entry : PackedLists)
         total += (layout.*entry.list).count > 0 ? 1 + (layout.*entry.list).count : 0;
 
-    JxArray<std::uint32_t> words;
+    QXWordBlock words;
     words.Resize(static_cast<int>(total));
-    words[0] = static_cast<std::uint32_t>(layout.dataSize);
+    *words.begin() = static_cast<std::uint32_t>(layout.dataSize);
     std::uint32_t* out = std::copy_n(layout.data, layout.dataSize, words.begin() + 1);
     for (const auto& entry : PackedLists) {
         const QXPositionList& list = layout.*entry.list;
@@ -237,24 +237,32 @@ int QXVisitChunkTree(const std::function<int(const QXChunkLayout&)>& visitor, co
     return VisitLevel(visitor, layout, 1);
 }
 
+QXStoredChunk QXChunk::Store()
+{
+    static constexpr std::uint32_t NoData = 0;
+
+    Finish();
+    if (PayloadSize() != 0 && formatVersion <= QXChunkFormats::LastWithoutManagerValues)
+        return {};
+    const std::uint8_t header[HeaderBytes] = {objectVersion, static_cast<std::uint8_t>(ownerClass),
+                                              StoredFormat(formatVersion),
+                                              static_cast<std::uint8_t>(options & ~QXChunkOptions::InMemory)};
+    QXStoredChunk stored;
+    std::memcpy(&stored.header, header, HeaderBytes);
+    stored.words = words == nullptr ? &NoData : words;
+    stored.wordCount = std::max(QXCountPackedWords(options, stored.words, QXMaxChunkWords), 0);
+    return stored;
+}
+
 int QXChunk::SaveSerialized(void* buffer)
 {
-    Finish();
-    const bool isEmpty = PayloadSize() == 0;
-    if (!isEmpty && formatVersion <= QXChunkFormats::LastWithoutManagerValues)
-        return 0;
-
-    constexpr std::uint32_t noData = 0;
-    const std::uint32_t* const stored = words == nullptr ? &noData : words;
-    const int storedWords = QXCountPackedWords(options, stored, QXMaxChunkWords);
-    if (buffer != nullptr) {
-        const std::uint8_t header[HeaderBytes] = {
-            objectVersion, static_cast<std::uint8_t>(ownerClass), StoredFormat(formatVersion),
-            static_cast<std::uint8_t>(options & ~QXChunkOptions::InMemory)};
-        std::memcpy(buffer, header, HeaderBytes);
-        std::memcpy(static_cast<std::uint8_t*>(buffer) + HeaderBytes, stored, std::size_t{4} * storedWords);
+    const QXStoredChunk stored = Store();
+    if (buffer != nullptr && stored.wordCount != 0) {
+        std::memcpy(buffer, &stored.header, HeaderBytes);
+        std::memcpy(static_cast<std::uint8_t*>(buffer) + HeaderBytes, stored.words,
+                    std::size_t{4} * stored.wordCount);
     }
-    return HeaderBytes + 4 * storedWords;
+    return stored.Size();
 }
 
 bool QXChunk::LoadSerialized(const void* bytes, std::size_t size, bool borrow)

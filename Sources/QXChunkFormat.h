@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Sources/QXChunkCursors.h"
 #include "Sources/QXTypes.h"
-#include "mathlib/JxArray.h"
 
 #include <cstddef>
 #include <functional>
@@ -29,8 +29,8 @@ struct QXIdMarkers
                                                    0x13984562};
 };
 
-/// Most words of a packed chunk: its size in bytes fits in 31 bits.
-constexpr int QXMaxChunkWords = 0x1FFFFFFF;
+/// Most words of a packed chunk: its size in bytes, with the header, fits in 31 bits.
+constexpr int QXMaxChunkWords = 0x1FFFFFFE;
 
 /// Places in a chunk's data, in words from its start and rising. An entry of 0 or more is the place of one
 /// item; a RunMark says that the entry behind it is the place of the count word of a run.
@@ -64,7 +64,7 @@ int QXCountPackedWords(std::uint32_t options, const void* words, std::size_t ava
 QXChunkLayout QXReadPackedWords(std::uint32_t options, int formatVersion, std::uint32_t* words);
 
 /// Packed words of that layout, with the lists that aren't empty.
-JxArray<std::uint32_t> QXPackWords(const QXChunkLayout& layout);
+QXWordBlock QXPackWords(const QXChunkLayout& layout);
 
 /// Sections form a chain: a tag, then the position of the next section, or 0. Position of the section behind
 /// this one, -1 at the end of the chain. A link that leaves the data or doesn't lead forward ends it too.
