@@ -3,7 +3,7 @@
 #include "Sources/QXChunk.h"
 #include "mathlib/JxArray.h"
 #include "mathlib/JxPoolObject.h"
-#include "platform/system/JxTempWindowFile.h"
+#include "platform/system/JxTempFile.h"
 
 #include <memory>
 #include <zlib.h>
@@ -81,8 +81,6 @@ public:
 protected:
     QXMemoryBufferParser() = default;
     bool HasLeft(std::int64_t count) const { return count >= 0 && count <= size - position; }
-    /// Where the next bytes are written, of which that many are left; null when they can't be reached.
-    virtual std::uint8_t* MapNext(int count);
 
     int size = 0;
     int position = 0;
@@ -135,16 +133,18 @@ private:
     JxArray<std::uint8_t> staging; ///< what an operation needs in one piece
 };
 
-/// Gathers a buffer of any size in a temporary file, of which it keeps one window in memory. Reads nothing.
+/// Gathers a buffer of any size in a temporary file and keeps little of it in memory. Reads nothing.
 class QXMemoryBufferWriter : public QXMemoryBufferParser
 {
 public:
     /// The content is exactly that long.
     explicit QXMemoryBufferWriter(int expectedSize);
 
+    bool Write(const void* bytes, int count) override;
     bool Read(void*, int) override { return false; }
     char* ReadText() override { return nullptr; }
     std::int32_t ReadInt() override { return 0; }
+    void Seek(int target) override;
     void Skip(int) override {}
     bool IsValid() const override { return file.IsValid(); }
     std::unique_ptr<QXChunk> ExtractChunk(int, QXSceneFile*) override { return nullptr; }
@@ -157,16 +157,14 @@ public:
     std::unique_ptr<QXMemoryBufferParser> Pack(int count, int level) override;
     bool WriteToStream(QXStreamWriter& stream) override;
 
-protected:
-    std::uint8_t* MapNext(int count) override;
-
 private:
+    bool Flush();
     /// Runs the operation on one window of the content after the other; false as soon as it answers false.
     template <class Operation>
     bool ForEachWindow(int count, Operation operation);
 
-    JxTempWindowFile file;
-    std::uint8_t* view = nullptr;
-    std::int64_t viewStart = 0;
-    std::int64_t viewEnd = 0;
+    JxTempFile file;
+    std::unique_ptr<std::uint8_t[]>
+        pending; ///< the bytes in front of the position that aren't in the file yet
+    int pendingCount = 0;
 };

@@ -22,19 +22,11 @@ QXMemoryBufferParser::QXMemoryBufferParser(int size, std::unique_ptr<std::uint8_
     : size(size), block(std::move(block)), memory(this->block.get())
 {}
 
-std::uint8_t* QXMemoryBufferParser::MapNext(int)
-{
-    return memory + position;
-}
-
 bool QXMemoryBufferParser::Write(const void* bytes, int count)
 {
-    if (count == 0)
-        return true;
-    std::uint8_t* const room = HasLeft(count) ? MapNext(count) : nullptr;
-    if (room == nullptr)
+    if (!HasLeft(count))
         return false;
-    std::memcpy(room, bytes, count);
+    std::copy_n(static_cast<const std::uint8_t*>(bytes), count, memory + position);
     position += count;
     return true;
 }
@@ -131,16 +123,13 @@ std::unique_ptr<QXBufferParser> QXMemoryBufferParser::Unpack(int unpackedSize, i
 
 bool QXMemoryBufferParser::WriteChunk(QXChunk* chunk)
 {
-    const std::int32_t stored = chunk == nullptr ? 0 : chunk->SaveSerialized(nullptr);
-    const std::int64_t total = std::int64_t{stored} + 4;
-    std::uint8_t* const room = HasLeft(total) ? MapNext(static_cast<int>(total)) : nullptr;
-    if (room == nullptr)
+    QXStoredChunk stored;
+    if (chunk != nullptr)
+        stored = chunk->Store();
+    const std::int32_t storedSize = stored.Size();
+    if (!HasLeft(std::int64_t{4} + storedSize) || !Write(&storedSize, 4))
         return false;
-    std::memcpy(room, &stored, 4);
-    if (stored > 0)
-        chunk->SaveSerialized(room + 4);
-    position += static_cast<int>(total);
-    return true;
+    return storedSize == 0 || (Write(&stored.header, 4) && Write(stored.words, 4 * stored.wordCount));
 }
 
 std::unique_ptr<QXMemoryBufferParser> QXMemoryBufferParser::Pack(int count, int level)

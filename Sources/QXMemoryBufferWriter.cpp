@@ -6,41 +6,57 @@
 #include <limits>
 
 namespace {
-constexpr std::int64_t WindowSize = 8 * 1024 * 1024;
-constexpr std::int64_t PackedWindowRoom = WindowSize * 11 / 10;
-
-std::int64_t RoundUpToWindows(std::int64_t size)
-{
-    return (std::max<std::int64_t>(size, 1) + WindowSize - 1) / WindowSize * WindowSize;
-}
+constexpr int WindowSize = 8 * 1024 * 1024; ///< of the content that is in memory when it is read again
+constexpr int PieceSize = 256 * 1024;       ///< of what goes into the file at a time
 } // namespace
 
-QXMemoryBufferWriter::QXMemoryBufferWriter(int expectedSize) : file("qxmbw", RoundUpToWindows(expectedSize))
+QXMemoryBufferWriter::QXMemoryBufferWriter(int expectedSize)
+    : file("qxmbw", std::max(expectedSize, 1)),
+      pending(std::make_unique_for_overwrite<std::uint8_t[]>(PieceSize))
 {
     size = std::max(expectedSize, 0);
 }
 
-std::uint8_t* QXMemoryBufferWriter::MapNext(int count)
+bool QXMemoryBufferWriter::Write(const void* bytes, int count)
 {
-    const std::int64_t end = std::int64_t{position} + count;
-    if (position < viewStart || end > viewEnd) {
-        const std::int64_t length =
-            std::min(std::max<std::int64_t>(count, WindowSize), file.Size() - position);
-        view = reinterpret_cast<std::uint8_t*>(file.Map(position, length));
-        viewStart = position;
-        viewEnd = view == nullptr ? position : position + length;
+    if (!HasLeft(count))
+        return false;
+    const auto* from = static_cast<const std::uint8_t*>(bytes);
+    while (count > 0) {
+        if (pendingCount == PieceSize && !Flush())
+            return false;
+        const int taken = std::min(count, PieceSize - pendingCount);
+        std::copy_n(from, taken, pending.get() + pendingCount);
+        from += taken;
+        count -= taken;
+        pendingCount += taken;
+        position += taken;
     }
-    return end <= viewEnd ? view + (position - viewStart) : nullptr;
+    return true;
+}
+
+bool QXMemoryBufferWriter::Flush()
+{
+    if (!file.Write(position - pendingCount, pending.get(), pendingCount))
+        return false;
+    pendingCount = 0;
+    return true;
+}
+
+void QXMemoryBufferWriter::Seek(int target)
+{
+    if (Flush())
+        QXMemoryBufferParser::Seek(target);
 }
 
 template <class Operation>
 bool QXMemoryBufferWriter::ForEachWindow(int count, Operation operation)
 {
+    const auto window = std::make_unique_for_overwrite<std::uint8_t[]>(std::min(count, WindowSize));
     for (std::int64_t start = 0; start < count; start += WindowSize) {
+        const int length = static_cast<int>(std::min<std::int64_t>(WindowSize, count - start));
         Seek(static_cast<int>(start));
-        const int length = static_cast<int>(std::min(WindowSize, count - start));
-        std::uint8_t* const bytes = MapNext(length);
-        if (bytes == nullptr || !operation(bytes, length))
+        if (pendingCount != 0 || !file.Read(start, window.get(), length) || !operation(window.get(), length))
             return false;
     }
     return true;
@@ -60,27 +76,26 @@ std::unique_ptr<QXMemoryBufferParser> QXMemoryBufferWriter::Pack(int count, int 
 {
     if (count <= 0 || count > size)
         return nullptr;
-    constexpr std::int64_t most = std::numeric_limits<int>::max();
     auto packed = std::make_unique<QXMemoryBufferWriter>(
-        static_cast<int>(std::min(std::int64_t{count} * 11 / 10, most)));
+        static_cast<int>(std::min<uLong>(compressBound(count), std::numeric_limits<int>::max())));
     z_stream stream = {};
     if (!packed->IsValid() || deflateInit(&stream, level) != Z_OK)
         return nullptr;
 
+    const auto output = std::make_unique_for_overwrite<std::uint8_t[]>(PieceSize);
     const bool complete = ForEachWindow(count, [&](std::uint8_t* bytes, int length) {
-        const int room = static_cast<int>(
-            std::min({PackedWindowRoom, packed->file.Size() - packed->position, most - packed->position}));
-        std::uint8_t* const out = packed->MapNext(room);
-        if (out == nullptr)
-            return false;
+        const bool isLast = position + length == count;
+        int result = Z_OK;
         stream.next_in = bytes;
         stream.avail_in = static_cast<uInt>(length);
-        stream.next_out = out;
-        stream.avail_out = static_cast<uInt>(room);
-        const bool isLast = position + length == count;
-        const int result = deflate(&stream, isLast ? Z_FINISH : Z_NO_FLUSH);
-        packed->position += room - static_cast<int>(stream.avail_out);
-        return stream.avail_in == 0 && result == (isLast ? Z_STREAM_END : Z_OK);
+        do {
+            stream.next_out = output.get();
+            stream.avail_out = PieceSize;
+            result = deflate(&stream, isLast ? Z_FINISH : Z_NO_FLUSH);
+            if (!packed->Write(output.get(), PieceSize - static_cast<int>(stream.avail_out)))
+                return false;
+        } while (stream.avail_out == 0);
+        return stream.avail_in == 0 && (!isLast || result == Z_STREAM_END);
     });
     deflateEnd(&stream);
     packed->size = packed->position;

@@ -1,4 +1,4 @@
-#include "platform/system/JxTempWindowFile.h"
+#include "platform/system/JxTempFile.h"
 
 #include "platform/system/SystemFiles.h"
 
@@ -7,10 +7,9 @@
 #include <string>
 
 #include <fcntl.h>
-#include <sys/mman.h>
 #include <unistd.h>
 
-// A file with holes would end the program at the first write to a full disk, so all blocks are taken now.
+/// Takes all blocks now, so that a full disk shows before anything is written.
 static bool ReserveBlocks(int file, std::int64_t bytes)
 {
     int error = 0;
@@ -20,7 +19,24 @@ static bool ReserveBlocks(int file, std::int64_t bytes)
     return error == 0;
 }
 
-JxTempWindowFile::JxTempWindowFile(const char* prefix, std::int64_t bytes)
+/// Repeats an operation of the system until all bytes are through: each call may take fewer.
+template <class Operation, class Byte>
+static bool TransferAll(Operation operation, int file, Byte* bytes, std::int64_t count, std::int64_t offset)
+{
+    while (count > 0) {
+        const ssize_t done = operation(file, bytes, static_cast<std::size_t>(count), offset);
+        if (done < 0 && errno == EINTR)
+            continue;
+        if (done <= 0)
+            return false;
+        bytes += done;
+        offset += done;
+        count -= done;
+    }
+    return true;
+}
+
+JxTempFile::JxTempFile(const char* prefix, std::int64_t bytes)
 {
     if (bytes <= 0)
         return;
@@ -39,34 +55,23 @@ JxTempWindowFile::JxTempWindowFile(const char* prefix, std::int64_t bytes)
     file = -1;
 }
 
-JxTempWindowFile::~JxTempWindowFile()
+JxTempFile::~JxTempFile()
 {
-    Unmap();
     if (file >= 0)
         close(file);
 }
 
-std::byte* JxTempWindowFile::Map(std::int64_t offset, std::int64_t length)
+bool JxTempFile::Holds(std::int64_t offset, std::int64_t count) const
 {
-    Unmap();
-    if (!IsValid() || offset < 0 || length <= 0 || offset > size || length > size - offset)
-        return nullptr;
-
-    // A view begins at a page.
-    const std::int64_t lead = offset % sysconf(_SC_PAGESIZE);
-    const std::size_t bytes = static_cast<std::size_t>(lead + length);
-    void* address = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_SHARED, file, offset - lead);
-    if (address == MAP_FAILED)
-        return nullptr;
-
-    view = address;
-    viewSize = bytes;
-    return static_cast<std::byte*>(view) + lead;
+    return IsValid() && offset >= 0 && count >= 0 && offset <= size && count <= size - offset;
 }
 
-void JxTempWindowFile::Unmap()
+bool JxTempFile::Write(std::int64_t offset, const void* bytes, std::int64_t count)
 {
-    if (view)
-        munmap(view, viewSize);
-    view = nullptr;
+    return Holds(offset, count) && TransferAll(pwrite, file, static_cast<const char*>(bytes), count, offset);
+}
+
+bool JxTempFile::Read(std::int64_t offset, void* bytes, std::int64_t count) const
+{
+    return Holds(offset, count) && TransferAll(pread, file, static_cast<char*>(bytes), count, offset);
 }

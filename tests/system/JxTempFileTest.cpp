@@ -1,35 +1,34 @@
-#include "platform/system/JxTempWindowFile.h"
+#include "platform/system/JxTempFile.h"
 #include "platform/system/SystemEnvironment.h"
 #include "platform/system/SystemFiles.h"
 #include "tests/support/TempFolder.h"
 
 #include <gtest/gtest.h>
 
-#include <cstring>
-
-TEST(JxTempWindowFile, KeepsItsContentWhileTheWindowMoves)
+TEST(JxTempFile, KeepsWhatIsWrittenInside)
 {
-    JxTempWindowFile file("qxtest", 100000);
+    JxTempFile file("qxtest", 100000);
     ASSERT_TRUE(file.IsValid());
     for (int offset = 0; offset + 7 <= 100000; offset += 9001)
-        std::memcpy(file.Map(offset, 7), &offset, sizeof offset);
+        EXPECT_TRUE(file.Write(offset, &offset, sizeof offset));
+    int read = -1;
     for (int offset = 0; offset + 7 <= 100000; offset += 9001) {
-        int read = -1;
-        std::memcpy(&read, file.Map(offset, 7), sizeof read);
+        EXPECT_TRUE(file.Read(offset, &read, sizeof read));
         EXPECT_EQ(read, offset);
     }
-    EXPECT_NE(file.Map(99999, 1), nullptr);
-    EXPECT_EQ(file.Map(99999, 2), nullptr);
-    EXPECT_EQ(file.Map(-1, 1), nullptr);
+    EXPECT_TRUE(file.Read(99996, &read, 4));
+    EXPECT_EQ(read, 0);
+    EXPECT_FALSE(file.Write(99997, &read, 4));
+    EXPECT_FALSE(file.Read(-1, &read, 1));
 }
 
-TEST(JxTempWindowFile, LeavesNothingBehindAndTakesItsRoomAtOnce)
+TEST(JxTempFile, LeavesNothingBehindAndTakesItsRoomAtOnce)
 {
     const TempFolder folder;
     const std::string before = SystemTempFolder();
     SystemSetVariable("TMPDIR", folder.path.c_str());
-    const JxTempWindowFile file("qxtest", 4096);
-    const JxTempWindowFile tooLarge("qxtest", std::int64_t{1} << 60);
+    const JxTempFile file("qxtest", 4096);
+    const JxTempFile tooLarge("qxtest", std::int64_t{1} << 60);
     SystemSetVariable("TMPDIR", before.c_str());
 
     EXPECT_TRUE(file.IsValid());
