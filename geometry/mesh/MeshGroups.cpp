@@ -105,6 +105,11 @@ void RQXMesh::RenumberGroups(const JxArray<int>& newIndexes)
         for (int material : channel.materials)
             if (const int group = newIndexes[material + 1]; group != 0)
                 materials.PushBack(group - 1);
+        if (materials.IsEmpty() && !channel.materials.IsEmpty()) {
+            // An empty list would stand for all materials.
+            channel.ChangeFlags(0, QXChannelFlags::ListedGroups);
+            channel.SetOwnTriangles(nullptr, 0, vertices.Count());
+        }
         channel.materials = std::move(materials);
     }
 }

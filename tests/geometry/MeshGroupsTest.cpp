@@ -139,6 +139,15 @@ TEST_F(MeshTest, ChannelsDrawTheFacesTheyAreGiven)
     EXPECT_EQ(mesh->GetMaterial(channel.materials[0]), materials[2]);
     mesh->SetChannelFlags(index, QXChannelFlags::Active | QXChannelFlags::ListedGroups);
     EXPECT_EQ(TrianglesOf(channel), FacesWith(*mesh, materials[2]));
+
+    // It draws nothing, and not all, when the last of them is gone.
+    mesh->SetChannelFlags(index,
+                          QXChannelFlags::Active | QXChannelFlags::MayDrawGroups | QXChannelFlags::BaseUVs);
+    const int first[] = {0};
+    EXPECT_TRUE(mesh->SetChannelGroups(index, first, 1));
+    mesh->ReplaceMaterial(materials[0], nullptr);
+    ASSERT_EQ(mesh->GetMaterialCount(), 1);
+    EXPECT_FALSE(channel.IsPass());
 }
 
 TEST_F(MeshTest, ADestroyedMeshGivesItsRasterizerIndexesBack)
