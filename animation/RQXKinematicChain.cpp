@@ -112,7 +112,7 @@ QXResult RQXKinematicChain::LoadState(QXChunk* chunk, QXSceneFile* file)
         startBody = fetchBody();
         endBody = fetchBody();
     }
-    return QXResults::Ok;
+    return chunk->LoadResult();
 }
 
 // Other objects

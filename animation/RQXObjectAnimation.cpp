@@ -618,7 +618,8 @@ void RQXObjectAnimation::MoveVertices(float time)
     mesh->SetMeshFlags(mesh->GetMeshFlags() | QXMeshFlags::DynamicBuffers);
     entity->GetNode().InvalidateBox();
 
-    const int count = mesh->GetDeformVertexCount();
+    // Two levels of detail that are blended reach beyond the present one.
+    const int count = mesh->IsGeomorphOn() ? mesh->GetVertexCount() : mesh->GetDeformVertexCount();
     if (count == 0 || count > QueryMorphVertexCount())
         return;
     const bool withNormals = HasMorphNormals() && (mesh->GetMeshFlags() & QXMeshFlags::Prelit) == 0;

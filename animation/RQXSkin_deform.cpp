@@ -253,11 +253,8 @@ bool RQXSkin::DeformInSoftware(RQX3dEntity& entity, RQXMesh& mesh)
     mesh.ChangeMeshFlags(QXMeshFlags::DynamicBuffers, 0);
 
     int count = mesh.GetDeformVertexCount();
-    if (mesh.HasProgressiveMesh() && mesh.IsGeomorphOn()) {
-        // The vertices of two levels are blended, which may reach beyond the present one.
+    if (mesh.IsGeomorphOn()) // two levels are blended, which may reach beyond the present one
         count = std::min(vertices.Count(), mesh.GetVertexCount());
-        mesh.RemoveObjectFlags(QXObjectFlags::UpToDate);
-    }
     if (count <= 0)
         return false;
     entity.GetNode().InvalidateBox();

@@ -149,6 +149,8 @@ public:
 protected:
     /// The part of the picture that is shown, in the units of whoever draws it.
     virtual JxRect GetSourceRect();
+    /// Without updateRelative a place in fractions stays what it is.
+    void ApplyScreenRect(const JxRect& newRect, bool keepChildren, bool updateRelative);
 
 private:
     bool HasFlag(std::uint32_t flag) const { return (flags2d & flag) != 0; }
@@ -167,7 +169,6 @@ private:
     void MarkBackLayer(bool on);
 
     void UpdateRectFromRelative();
-    void ApplyScreenRect(const JxRect& newRect, bool keepChildren, bool updateRelative);
     void FollowParent(const JxRect& before, const JxRect& now);
     JxRect GetClipArea(const QXRenderContext& renderContext) const;
     void DrawWithMaterial(QXRenderContext& renderContext, QXRasterizerContext& target,

@@ -62,6 +62,7 @@ void RQXSprite::CopyImagePart(const RQXSprite& source)
 {
     CopyPictures(source);
     renderOptions = source.renderOptions;
+    ReleaseVideoMemory(); // it shows what was there before
 }
 
 // Readers
@@ -161,7 +162,7 @@ void RQXSprite::FitRectToImage()
     GetScreenRect(rect);
     rect.right = rect.left + static_cast<float>(ImageWidth());
     rect.bottom = rect.top + static_cast<float>(ImageHeight());
-    SetScreenRect(rect, true);
+    ApplyScreenRect(rect, true, false);
 }
 
 JxRect RQXSprite::GetSourceRect()

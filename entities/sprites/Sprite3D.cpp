@@ -219,9 +219,11 @@ int RQXSprite3D::IntersectRay(const JxVec3& origin, const JxVec3& end, QXRayHit*
         return 0;
     const float t = -from.z / direction.z;
     const JxVec3 point = from + direction * t;
-    if (point.x < localBox.min.x || point.x > localBox.max.x || point.y < localBox.min.y ||
+    if (t < 0.0f || point.x < localBox.min.x || point.x > localBox.max.x || point.y < localBox.min.y ||
         point.y > localBox.max.y)
         return 0;
+    if (hit == nullptr)
+        return 1;
     const JxVec3 size = localBox.max - localBox.min;
     const auto part = [](float distance, float length) { return length != 0.0f ? distance / length : 0.0f; };
     const float u = uvRect.left + (uvRect.right - uvRect.left) * part(point.x - localBox.min.x, size.x);
@@ -229,15 +231,13 @@ int RQXSprite3D::IntersectRay(const JxVec3& origin, const JxVec3& end, QXRayHit*
     if ((flags & QXRayFlags::IgnoreAlpha) == 0 && material != nullptr &&
         !QXTestMaterialTexelAlpha(*material, u, v))
         return 0;
-    if (hit != nullptr) {
-        hit->entity = this;
-        hit->distance = t * JxLengthVec3(end - origin);
-        hit->point = point;
-        hit->normal = {0, 0, -1};
-        hit->face = 0;
-        hit->u = u;
-        hit->v = v;
-    }
+    hit->entity = this;
+    hit->distance = t * JxLengthVec3(end - origin);
+    hit->point = point;
+    hit->normal = {0, 0, -1};
+    hit->face = 0;
+    hit->u = u;
+    hit->v = v;
     return 1;
 }
 

@@ -105,6 +105,7 @@ QXResult RQXSprite::LoadState(QXChunk* chunk, QXSceneFile* file)
         renderOptions = std::bit_cast<QXSpriteRenderOptions>(words);
         if (chunk->FindSection(Sections::SaveOptions))
             LoadSaveOptions(*chunk);
+        ReleaseVideoMemory();
     }
     SetCurrentPixelFormat(StoredPixelFormat());
     return chunk->LoadResult();

@@ -167,6 +167,8 @@ QXResult RQXSpriteText::LoadState(QXChunk* chunk, QXSceneFile* file)
         font->faceName = chunk->FetchTextValue();
         for (std::int32_t* const word : {&font->height, &font->weight, &font->italic, &font->underline})
             *word = chunk->FetchInt();
+        if (font->faceName.IsEmpty() && font->height == 0) // saved without one
+            font.reset();
     }
     if (chunk->FindSection(Sections::Colors)) {
         textColor = chunk->FetchDword();

@@ -163,6 +163,7 @@ void RQXMesh::ApplyBlendShapeFactors(QXSkin* skin, bool isSkinned, bool withTang
         RefillBuffers();
         return;
     }
+    meshFlags &= ~QXMeshFlags::FaceNormalsValid;
     if (!withTangents && HasMeshFlag(QXMeshFlags::KeepsTangents))
         BuildTangentFrames();
     const std::uint32_t boundsValid = meshFlags & QXMeshFlags::BoundsValid; // they hold every shape

@@ -501,7 +501,8 @@ void RQXMesh::LoadProgressiveData(QXChunk& chunk)
         vertex = chunk.FetchDword();
 
     // Whoever follows the map comes to an end only when it leads down.
-    bool leadsDown = !vertices.IsEmpty() && loaded->collapseMap.Count() == vertices.Count();
+    bool leadsDown = !vertices.IsEmpty() && vertices.Count() <= ProgressiveMeshData::MaxVertices &&
+                     loaded->collapseMap.Count() == vertices.Count();
     for (int i = 0; leadsDown && i < vertices.Count(); ++i)
         leadsDown = loaded->collapseMap[i] < static_cast<std::uint32_t>(std::max(i, 1));
     if (leadsDown) {

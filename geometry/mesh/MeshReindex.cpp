@@ -1,4 +1,6 @@
 #include "Sources/QXEngineContext.h"
+#include "animation/QXMorphController.h"
+#include "animation/QXObjectAnimation.h"
 #include "animation/QXSkin.h"
 #include "entities/Entity3d.h"
 #include "geometry/mesh/RQXMesh.h"
@@ -190,6 +192,42 @@ void RenumberShapes(QXBlendShapeData& shapes, Find find)
         RenumberRecords(target.deltas, find);
 }
 
+/// Takes the new index of each vertex, -1 for those that go.
+void RenumberMorphKey(QXMorphKey& key, const JxArray<std::int32_t>& newIndexes, int newCount)
+{
+    if (key.GetVertexCount() != newIndexes.Count())
+        return;
+    QXMorphKey renumbered(key.time, newCount, key.GetNormals() != nullptr);
+    for (int i = 0; i < newIndexes.Count(); ++i) {
+        if (newIndexes[i] < 0)
+            continue;
+        renumbered.GetPositions()[newIndexes[i]] = key.GetPositions()[i];
+        if (key.GetNormals() != nullptr)
+            renumbered.GetNormals()[newIndexes[i]] = key.GetNormals()[i];
+    }
+    key = std::move(renumbered);
+}
+
+/// The same for all animations that move the vertices of the mesh.
+void RenumberMorphKeys(const QXMesh& mesh, const JxArray<std::int32_t>& newIndexes, int newCount)
+{
+    if (mesh.GetContext() == nullptr)
+        return;
+    JxArray<const QXMorphController*> done; // animations share controllers
+    for (QXObject* object : mesh.GetContext()->ListObjectsOfClass(QXClassIds::ObjectAnimation, true)) {
+        const auto* const animation = static_cast<QXObjectAnimation*>(object);
+        const RQX3dEntity* const entity = animation->FetchEntity();
+        QXMorphController* const controller = animation->FetchMorphController();
+        if (entity == nullptr || entity->GetActiveMesh() != &mesh || controller == nullptr ||
+            !done.AddIfAbsent(controller))
+            continue;
+        for (int i = 0; i < controller->GetKeyCount(); ++i)
+            RenumberMorphKey(*controller->FetchKey(i), newIndexes, newCount);
+        if (controller->GetVertexCount() == newIndexes.Count())
+            controller->SetVertexCount(newCount);
+    }
+}
+
 } // namespace
 
 // Companions of the vertices
@@ -283,6 +321,7 @@ void RQXMesh::RenumberVertices(const JxArray<std::int32_t>& newIndexes, int newC
     FreeBlendShapeTangents();
     ComputeBlendShapeExtents();
     ForEachSkin([&](QXSkin& skin) { skin.ReorderVertices(keptIndexes.begin(), keptIndexes.Count()); });
+    RenumberMorphKeys(*this, keptIndexes, newCount);
 }
 
 /// Which vertices faces, lines and the triangles of channels use.

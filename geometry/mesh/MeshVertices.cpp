@@ -8,9 +8,10 @@
 
 using Flags = QXMeshFlags;
 
-static int RoundUpToFour(int count)
+/// Wider than a count, which may be the largest there is.
+static std::int64_t RoundUpToFour(std::int64_t count)
 {
-    return (count + 3) & ~3;
+    return (count + 3) & ~std::int64_t{3};
 }
 
 void RQXMesh::SetVertexCount(int count)
@@ -94,10 +95,12 @@ void RQXMesh::SetVertexUV(int index, float u, float v, int channel)
     if (uv == nullptr)
         return;
     const_cast<JxVec2&>(*uv) = {u, v};
-    if (channel < 0)
+    if (channel < 0) {
         meshFlags |= Flags::UVsChanged;
-    else
+        BlendLevelsAgain();
+    } else {
         channels[channel].ChangeFlags(0, QXChannelFlags::BufferCurrent);
+    }
 }
 
 std::uint32_t RQXMesh::GetVertexColor(int index) const
@@ -186,6 +189,7 @@ QXVertexArray<std::uint32_t> RQXMesh::GetSpecularArray()
 void RQXMesh::PositionsChanged()
 {
     ChangeMeshFlags(Flags::PositionsChanged, Flags::BoundsValid);
+    BlendLevelsAgain();
     RefillBuffers();
 }
 
@@ -193,6 +197,7 @@ void RQXMesh::UVsChanged(int channel)
 {
     if (channel == BaseChannel) {
         meshFlags |= Flags::UVsChanged;
+        BlendLevelsAgain();
         RefillBuffers();
     } else if (QXMeshChannel* const found = ChannelAt(channel)) {
         found->ChangeFlags(0, QXChannelFlags::BufferCurrent);
@@ -204,6 +209,7 @@ void RQXMesh::UVsChanged(int channel)
 void RQXMesh::NormalsChanged()
 {
     ChangeMeshFlags(Flags::NormalsChanged, Flags::ComputedNormals);
+    BlendLevelsAgain();
     RefillBuffers();
 }
 

@@ -6,6 +6,9 @@
 /// first, makes a level.
 struct ProgressiveMeshData
 {
+    /// 16 bits count the vertices of each level.
+    static constexpr int MaxVertices = 65535;
+
     int renderedVertexCount = -1; ///< the level asked for
     bool geomorph = false;
     int geomorphSteps = 0; ///< vertices between two levels; 0 for halves

@@ -176,8 +176,11 @@ QXResult RQXMesh::CopyFrom(const QXObject& from, QXDependencyContext& walk)
     }
     weights = source.weights;
     progressive = source.progressive ? std::make_unique<ProgressiveMeshData>(*source.progressive) : nullptr;
+    tangents.Free();
+    binormals.Free();
     if (HasMeshFlag(Flags::KeepsTangents))
         BuildTangentFrames();
+    FreeBlendShapeTangents();
     blendShapes = source.blendShapes;
     ComputeBlendShapeExtents();
     meshFlags &= ~Flags::BoundsValid;

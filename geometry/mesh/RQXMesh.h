@@ -263,6 +263,12 @@ protected:
 
     /// Vertex buffers get their data again at the next draw.
     void RefillBuffers() { bufferAge = 0; }
+    /// With geomorphing the mesh draws blended copies of its vertices, which have to follow them.
+    void BlendLevelsAgain()
+    {
+        if (progressive != nullptr && progressive->geomorph)
+            RemoveObjectFlags(QXObjectFlags::UpToDate);
+    }
     void ComputeBounds();
 
     /// Faces and lines that name missing vertices name vertex 0 from now on. Whatever reads through the
@@ -419,6 +425,7 @@ private:
 
     // Levels of detail
 
+    void OrderByWorth();
     void SortFacesByLifetime();
     /// Takes the place of BuildMaterialGroups while there are levels.
     void RebuildProgressiveFaces();

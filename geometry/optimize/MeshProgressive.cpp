@@ -1,8 +1,5 @@
 #include "Sources/QXEngineContext.h"
 #include "Sources/QXResult.h"
-#include "animation/QXMorphController.h"
-#include "animation/QXObjectAnimation.h"
-#include "entities/Entity3d.h"
 #include "geometry/kernels/GeometryKernels.h"
 #include "geometry/mesh/RQXMesh.h"
 #include "geometry/optimize/EdgeCollapse.h"
@@ -14,9 +11,6 @@
 using Flags = QXMeshFlags;
 
 namespace {
-
-/// 16 bits count the vertices of each level.
-constexpr int MaxProgressiveVertices = 65535;
 
 using Triangle = std::array<std::uint32_t, 3>;
 
@@ -83,41 +77,6 @@ LevelBlend FindLevelBlend(int wanted, int steps, int vertexCount)
     if (blend.high != blend.low)
         blend.share = static_cast<float>(wanted - blend.low) / static_cast<float>(blend.high - blend.low);
     return blend;
-}
-
-template <class T>
-void Reorder(T* values, const JxArray<std::int32_t>& newIndexes)
-{
-    if (values == nullptr)
-        return;
-    JxArray<T> old;
-    old.Resize(newIndexes.Count());
-    std::copy_n(values, newIndexes.Count(), old.begin());
-    for (int i = 0; i < newIndexes.Count(); ++i)
-        values[newIndexes[i]] = old[i];
-}
-
-/// Gives the keys of animations that move the mesh's vertices the new order of these.
-void ReorderMorphKeys(const QXMesh& mesh, const JxArray<std::int32_t>& newIndexes)
-{
-    if (mesh.GetContext() == nullptr)
-        return;
-    JxArray<const QXMorphController*> done; // animations share controllers
-    for (QXObject* object : mesh.GetContext()->ListObjectsOfClass(QXClassIds::ObjectAnimation, true)) {
-        const auto* const animation = static_cast<QXObjectAnimation*>(object);
-        const RQX3dEntity* const entity = animation->FetchEntity();
-        QXMorphController* const controller = animation->FetchMorphController();
-        if (entity == nullptr || entity->GetActiveMesh() != &mesh || controller == nullptr ||
-            !done.AddIfAbsent(controller))
-            continue;
-        for (int i = 0; i < controller->GetKeyCount(); ++i) {
-            auto* const key = static_cast<QXMorphKey*>(controller->FetchKey(i));
-            if (key->GetVertexCount() != newIndexes.Count())
-                continue;
-            Reorder(key->GetPositions(), newIndexes);
-            Reorder(key->GetNormals(), newIndexes);
-        }
-    }
 }
 
 } // namespace
@@ -187,7 +146,7 @@ QXResult RQXMesh::BuildProgressiveMesh()
 {
     if (IsMadeOfPatches() || progressive != nullptr)
         return QXResults::InvalidParameter;
-    if (vertices.Count() > MaxProgressiveVertices) {
+    if (vertices.Count() > ProgressiveMeshData::MaxVertices) {
         if (GetContext() != nullptr)
             GetContext()->OutputToConsole(
                 "Error: cannot create a progressive mesh with more than 65535 vetices", true);
@@ -202,21 +161,27 @@ QXResult RQXMesh::BuildProgressiveMesh()
     }
     meshFlags |= Flags::DynamicBuffers;
     RemoveDegenerateFaces();
+    CheckIndices(); // also those of a mesh that has only lines
 
+    progressive = std::make_unique<ProgressiveMeshData>();
+    if (!vertices.IsEmpty())
+        OrderByWorth();
+    SetRenderedVertexCount(vertices.Count());
+    RemoveObjectFlags(QXObjectFlags::UpToDate);
+    return QXResults::Ok;
+}
+
+/// Gives the vertices and faces the order that all levels need.
+void RQXMesh::OrderByWorth()
+{
     JxArray<JxVec3> positions(vertices.Count());
     for (const QXMeshVertex& vertex : vertices)
         positions.PushBack(vertex.position);
     EdgeCollapse collapse(positions, faceIndices);
     collapse.Run();
     RenumberVertices(collapse.GetNewIndexes(), vertices.Count());
-    ReorderMorphKeys(*this, collapse.GetNewIndexes());
-
-    progressive = std::make_unique<ProgressiveMeshData>();
     progressive->collapseMap = collapse.GetCollapseMap();
-    SetRenderedVertexCount(vertices.Count());
     SortFacesByLifetime();
-    RemoveObjectFlags(QXObjectFlags::UpToDate);
-    return QXResults::Ok;
 }
 
 /// Puts the faces that the lowest levels still have first, so that each level draws the first ones.
@@ -248,7 +213,7 @@ void RQXMesh::RebuildProgressiveFaces()
 {
     if (HasObjectFlags(QXObjectFlags::UpToDate) && HasMeshFlag(Flags::GroupsBuilt))
         return;
-    if (progressive->collapseMap.Count() != vertices.Count())
+    if (vertices.IsEmpty() || progressive->collapseMap.Count() != vertices.Count())
         return DestroyProgressiveMesh(); // the mesh has been given other vertices
     Touch();
     CheckIndices();
@@ -291,9 +256,8 @@ void RQXMesh::RebuildProgressiveFaces()
             channel.BuildIndexLists(levelIndices.begin(), levelIndices.Count(), vertices.Count(), true);
     }
     ChangeMeshFlags(Flags::GroupsBuilt | Flags::IndexListsChanged, Flags::DrawsFaceIndexes);
-    AddObjectFlags(QXObjectFlags::UpToDate);
-    RefillBuffers();
     PositionsChanged();
+    AddObjectFlags(QXObjectFlags::UpToDate);
 }
 
 void RQXMesh::CollectLevelFaces(JxArray<std::uint32_t>& indices, int level)

@@ -105,6 +105,13 @@ TEST_F(SpriteTest, DrawnFromVideoMemory)
     manager->GetSettings().disableTexturesFlushing = 0;
     manager->ReleaseVideoMemory();
     EXPECT_FALSE(sprite.IsInVideoMemory());
+
+    sprite.Draw(&view);
+    RQXSprite& other = *CreateSprite();
+    ASSERT_TRUE(other.Create(4, 4));
+    QXSceneFile file(context);
+    ASSERT_EQ(sprite.LoadState(other.SaveState(&file, ~0u).get(), &file), QXResults::Ok);
+    EXPECT_FALSE(sprite.IsInVideoMemory()) << "other pictures";
 }
 
 TEST_F(SpriteTest, TextsAreDrawnIntoThePicture)
@@ -129,6 +136,13 @@ TEST_F(SpriteTest, TextsAreDrawnIntoThePicture)
     QXSceneFile file(context);
     constexpr std::uint32_t font = 0x2000000;
     EXPECT_EQ(SectionOf(*loaded.SaveState(&file, ~0u), font), SectionOf(*sprite.SaveState(&file, ~0u), font));
+
+    sprite.ReleaseFont();
+    RQXSpriteText& withoutFont = *SaveAndLoad(sprite);
+    ASSERT_TRUE(withoutFont.Create(16, 16));
+    withoutFont.SetBackgroundColor(0xFF0000FF);
+    for (int i = 0; i < 16 * 16; ++i)
+        ASSERT_EQ(withoutFont.PixelAt(i % 16, i / 16, 0) & 0xFFFFFF, 0u) << "no characters, as before";
 }
 
 class Sprite3DTest : public SpriteTest
@@ -167,6 +181,7 @@ TEST_F(Sprite3DTest, RaysHitTheRectangle)
     EXPECT_EQ(JxVec2(hit.u, hit.v), JxVec2(0, 1));
     EXPECT_EQ(hit.distance, 2);
     EXPECT_EQ(sprite.IntersectRay({0, 0, -2}, {0, 0, -1}, nullptr, nullptr, QXRayFlags::Segment), 0);
+    EXPECT_EQ(sprite.IntersectRay({0, 0, -2}, {0, 0, -3}, nullptr, nullptr, 0), 0) << "it lies behind";
     EXPECT_EQ(sprite.IntersectRay({0, 0, -2}, {1, 0, -2}, nullptr, nullptr, 0), 0);
     EXPECT_EQ(sprite.IntersectRay({1.5f, 0, -2}, {1.5f, 0, -1}, nullptr, nullptr, 0), 0);
 }

@@ -86,7 +86,16 @@ TEST_F(ProgressiveMeshTest, FlatPartsGoFirst)
 TEST_F(ProgressiveMeshTest, CompanionsFollowTheNewOrder)
 {
     QXMesh& mesh = *CreateWaves(5, 5);
-    const int count = mesh.GetVertexCount();
+    const int count = mesh.GetVertexCount() + 1;
+    mesh.SetVertexCount(count);
+    for (int i = count - 1; i > 0; --i) { // the first one isn't used
+        JxVec3 position;
+        mesh.GetVertexPosition(i - 1, position);
+        mesh.SetVertexPosition(i, position);
+    }
+    for (int i = 0; i < 3 * mesh.GetFaceCount(); ++i)
+        ++mesh.GetFaceIndexArray()[i];
+    mesh.InvalidateRenderData();
     const int channel = mesh.AddChannelEx(nullptr, false, QXChannelDataType::Float3);
     auto* const entity = Create<RQX3dEntity>(QXClassIds::Entity3d, "shown");
     entity->SelectMesh(&mesh);
@@ -98,12 +107,12 @@ TEST_F(ProgressiveMeshTest, CompanionsFollowTheNewOrder)
     auto& morph = static_cast<QXMorphController&>(*animation->MakeController(QXControllerType::Morph));
     morph.SetVertexCount(count);
     morph.AddEmptyMorphKey(0.0f, false);
-    JxVec3* const morphed = static_cast<QXMorphKey*>(morph.FetchKey(0))->GetPositions();
+    JxVec3* const positions = morph.FetchKey(0)->GetPositions();
     for (int i = 0; i < count; ++i) {
         const JxVec3 position = mesh.GetPositionArray()[i];
         mesh.SetChannelVertexData(i, channel, &position.x);
         skin.FetchVertexRecord(i)->StoreInitialPosition(position);
-        morphed[i] = position;
+        positions[i] = position;
     }
     QXBlendShapeData shapes;
     shapes.names.PushBack("up");
@@ -112,14 +121,16 @@ TEST_F(ProgressiveMeshTest, CompanionsFollowTheNewOrder)
     ASSERT_EQ(mesh.BuildProgressiveMesh(), 0);
     EXPECT_EQ(mesh.GetBlendShapeCount(), 0);
     EXPECT_NE(console.find("Blend shapes have been detected"), std::string::npos);
-    for (int i = 0; i < count; ++i) {
+    ASSERT_EQ(mesh.GetVertexCount(), count - 1);
+    EXPECT_EQ(morph.GetVertexCount(), count - 1);
+    for (int i = 0; i < count - 1; ++i) {
         SCOPED_TRACE(i);
         const JxVec3 position = mesh.GetPositionArray()[i];
         JxVec3 ofChannel;
         mesh.GetChannelVertexData(i, channel, &ofChannel.x);
         EXPECT_EQ(ofChannel, position);
         EXPECT_EQ(*skin.FetchVertexRecord(i)->FetchInitialPosition(), position);
-        EXPECT_EQ(morphed[i], position);
+        EXPECT_EQ(morph.FetchKey(0)->GetPositions()[i], position);
     }
 }
 
@@ -161,6 +172,11 @@ TEST_F(ProgressiveMeshTest, GeomorphBlendsTwoLevels)
             ASSERT_LT(JxLengthVec3(data.morphedVertices[index].position - expected), 1e-4f);
         }
     }
+
+    mesh.TranslateVertices({0, 0, 100});
+    const auto first = static_cast<int>(DrawnVertices(mesh)[0]);
+    EXPECT_GT(static_cast<RQXMesh&>(mesh).GetProgressiveData()->morphedVertices[first].position.z, 90)
+        << "what is drawn follows the vertices";
 }
 
 TEST_F(ProgressiveMeshTest, OddMeshes)
@@ -172,6 +188,18 @@ TEST_F(ProgressiveMeshTest, OddMeshes)
     EXPECT_FALSE(tooLarge.HasProgressiveMesh());
 
     EXPECT_EQ(CreateMesh("empty")->BuildProgressiveMesh(), 0);
+
+    QXMesh& onlyFaces = *CreateMesh("faces");
+    onlyFaces.SetFaceCount(1);
+    onlyFaces.SetFaceVertexIndices(0, 1, 2, 3);
+    EXPECT_EQ(onlyFaces.BuildProgressiveMesh(), 0);
+    onlyFaces.SetGeomorph(true);
+    EXPECT_TRUE(DrawnVertices(onlyFaces).IsEmpty());
+    QXMesh& onlyLines = *CreateMesh("lines");
+    onlyLines.SetVertexCount(2);
+    onlyLines.SetLineCount(1);
+    onlyLines.SetLine(0, 1, 70);
+    EXPECT_EQ(onlyLines.BuildProgressiveMesh(), 0);
 
     // Positions that are no numbers must not keep any vertex from being found.
     QXMesh& broken = *CreateWaves(3, 3);
