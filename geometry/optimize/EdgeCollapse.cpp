@@ -18,6 +18,7 @@ constexpr float BorderCurvature = 1.0f;
 EdgeCollapse::EdgeCollapse(const JxArray<JxVec3>& positions, const JxArray<std::uint32_t>& indices)
 {
     vertices.Resize(positions.Count());
+    sides.Resize(positions.Count());
     for (int i = 0; i < positions.Count(); ++i)
         vertices[i].position = positions[i];
     faces.Resize(indices.Count() / 3);
@@ -78,10 +79,15 @@ void EdgeCollapse::ComputeCost(int index)
         vertex.cost = CostWithoutNeighbours;
         return;
     }
-    const bool isOnBorder = IsOnBorder(index);
+    ListNormals(index);
+    const bool isOnBorder = std::any_of(vertex.neighbours.begin(), vertex.neighbours.end(),
+                                        [&](int neighbour) { return sides[neighbour].Count() == 1; });
+    int widest = 0;
     for (const int neighbour : vertex.neighbours) {
         const float length = JxLengthVec3(vertices[neighbour].position - vertex.position);
-        const float product = length * (isOnBorder ? BorderCurvature : ComputeCurvature(index, neighbour));
+        const float limit = vertex.target == None ? CostOfNobody : vertex.cost;
+        const float product =
+            isOnBorder ? length * BorderCurvature : ComputeEdgeCost(length, sides[neighbour], limit, widest);
         const float cost = product < HighestCost ? product : HighestCost; // also when it is no number
         if (vertex.target == None || cost < vertex.cost) {
             vertex.target = neighbour;
@@ -90,31 +96,38 @@ void EdgeCollapse::ComputeCost(int index)
     }
 }
 
-bool EdgeCollapse::IsOnBorder(int index) const
+/// Fills `around`, and `sides` of all neighbours.
+void EdgeCollapse::ListNormals(int index)
 {
-    const Vertex& vertex = vertices[index];
-    return std::any_of(vertex.neighbours.begin(), vertex.neighbours.end(), [&](int neighbour) {
-        return std::count_if(vertex.faces.begin(), vertex.faces.end(),
-                             [&](int face) { return faces[face].Has(neighbour); }) == 1;
-    });
+    around.Clear();
+    sides[index].Clear();
+    for (const int neighbour : vertices[index].neighbours)
+        sides[neighbour].Clear();
+    for (const int face : vertices[index].faces) {
+        around.PushBack(faces[face].normal);
+        for (const int corner : faces[face].corners)
+            sides[corner].PushBack(faces[face].normal);
+    }
 }
 
-/// How far the faces around a vertex turn away from those at the edge that it would move along.
-float EdgeCollapse::ComputeCurvature(int from, int to) const
+/// Grows with the angle by which the faces around the vertex turn away from those at the edge. Gives up at
+/// the limit. The search begins with the face that was the widest for the last edge: mostly it decides again.
+float EdgeCollapse::ComputeEdgeCost(float length, const JxArray<JxVec3>& edgeSides, float limit,
+                                    int& widest) const
 {
-    const JxArray<int>& around = vertices[from].faces;
-    JxArray<int> sides;
-    for (const int face : around)
-        if (faces[face].Has(to))
-            sides.PushBack(face);
     float curvature = LeastCurvature;
-    for (const int face : around) {
+    const int first = widest;
+    for (int i = 0; i < around.Count() && !(length * curvature >= limit); ++i) {
+        const int face = first + i < around.Count() ? first + i : first + i - around.Count();
         float least = 1.0f;
-        for (const int side : sides)
-            least = std::min(least, (1.002f - JxDotVec3(faces[face].normal, faces[side].normal)) * 0.5f);
-        curvature = std::max(curvature, least);
+        for (const JxVec3& side : edgeSides)
+            least = std::min(least, (1.002f - JxDotVec3(around[face], side)) * 0.5f);
+        if (least > curvature) {
+            curvature = least;
+            widest = face;
+        }
     }
-    return curvature;
+    return length * curvature;
 }
 
 // Collapsing

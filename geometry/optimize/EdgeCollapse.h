@@ -49,8 +49,8 @@ private:
 
     void ComputeNormal(Face& face) const;
     void ComputeCost(int vertex);
-    bool IsOnBorder(int vertex) const;
-    float ComputeCurvature(int from, int to) const;
+    void ListNormals(int vertex);
+    float ComputeEdgeCost(float length, const JxArray<JxVec3>& edgeSides, float limit, int& widest) const;
 
     void Collapse(int vertex);
     void RemoveFace(int face);
@@ -69,6 +69,10 @@ private:
     JxArray<Vertex> vertices;
     JxArray<Face> faces;
     JxArray<int> heap; ///< of vertices; None in places that have been given up
+    // Normals of the faces at the vertex whose cost is computed: all, and by neighbour those at its edge.
+    JxArray<JxVec3> around;
+    JxArray<JxArray<JxVec3>> sides;
+
     JxArray<std::int32_t> newIndexes;
     JxArray<std::uint32_t> collapseMap;
 };
