@@ -509,6 +509,7 @@ void RQXMesh::LoadProgressiveData(QXChunk& chunk)
         progressive = std::move(loaded);
     } else {
         chunk.MarkDamaged();
-        DestroyProgressiveMesh();
+        progressive.reset();
+        InvalidateRenderData(); // the groups may be those of a level
     }
 }
