@@ -161,7 +161,6 @@ QXResult RQXMesh::BuildProgressiveMesh()
     }
     meshFlags |= Flags::DynamicBuffers;
     RemoveDegenerateFaces();
-    CheckIndices(); // also those of a mesh that has only lines
 
     progressive = std::make_unique<ProgressiveMeshData>();
     if (!vertices.IsEmpty())
