@@ -14,6 +14,8 @@ enum class QXPrimitiveType : std::uint32_t;
 struct JxImageDesc;
 struct JxIntRect;
 struct JxRect;
+struct JxVec2;
+struct JxVec3;
 struct QXDrawVertexData;
 struct QXResolvedMaterial;
 struct SystemWindow;
@@ -122,6 +124,12 @@ public:
     virtual RQXCamera* AttachedCamera() const { return nullptr; }
     /// The entity from whose place the scene is seen.
     virtual RQX3dEntity* GetViewpoint() const = 0;
+    /// The point of the window, or of the screen, on the near plane as seen from the viewpoint. False without
+    /// a rasterizer context.
+    virtual bool ScreenToViewpoint(const JxVec2& /*point*/, JxVec3& /*out*/, bool /*onScreen*/ = false) const
+    {
+        return false;
+    }
     /// The 3D entity whose mesh is being drawn; null for none.
     virtual RQX3dEntity* GetCurrentEntity() const = 0;
     virtual void SetCurrentEntity(RQX3dEntity* entity) = 0;

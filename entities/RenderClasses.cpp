@@ -14,6 +14,7 @@
 #include "entities/grids/Grid.h"
 #include "entities/grids/GridLayer.h"
 #include "entities/grids/Place.h"
+#include "entities/pointcloud/PointCloud.h"
 #include "entities/sprites/Sprite3D.h"
 #include "entities/sprites/SpriteText.h"
 #include "geometry/material/RQXMaterial.h"
@@ -237,6 +238,8 @@ constexpr QXClassDefinition RenderClasses[] = {
      .parent = Ids::Entity3d,
      .typeName = "3D Points Cloud",
      .parameterGuid = {0x4D111CEA, 0x1AB12E02},
+     .create = Create<RQX3dPointCloud>,
+     .release = Release<RQX3dPointCloud>,
      .toldOf = {Ids::Material}},
     {.name = "RQXBodyPart",
      .id = Ids::BodyPart,
