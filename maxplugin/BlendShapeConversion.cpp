@@ -1,5 +1,6 @@
 #include "maxplugin/Max2Zko.h"
 
+#include "entities/Entity3d.h"
 #include "export/GeMeshDesc.h"
 #include "maxplugin/HostAxes.h"
 #include "maxplugin/MeshCorners.h"
@@ -162,4 +163,14 @@ void Max2Zko::ConvertBlendShapes(Node& node, Mesh& mesh, GeMeshDesc& description
         morpher.SetWeight(number, 0, 0);
         description.AddBlendShapeWeight(initialWeights[i] * ToWeight);
     }
+}
+
+void Max2Zko::CopyShapeWeights(const Node& node, RQX3dEntity& entity)
+{
+    const auto* const morpher = static_cast<const Morpher*>(FindModifier(node, MorpherClass).modifier);
+    int shape = 0;
+    for (int number = 1; morpher != nullptr && number <= Morpher::ChannelCount; ++number)
+        if (const MorphChannel* const channel = morpher->Channel(number);
+            channel != nullptr && channel->HasTarget())
+            entity.SetShapeWeight(shape++, morpher->WeightAt(number, 0) * ToWeight);
 }

@@ -143,6 +143,8 @@ public:
     void ConvertPatchMesh(Node& node, RQX3dEntity& entity);
     /// Adds the node's Morpher channels to the description. The host's scene stays as it was.
     void ConvertBlendShapes(Node& node, Mesh& mesh, GeMeshDesc& description);
+    /// For an entity that shows the mesh of another instance.
+    static void CopyShapeWeights(const Node& node, RQX3dEntity& entity);
     static FoundModifier FindSkin(const Node& node);
     static Point3 CornerNormal(const Mesh& mesh, int face, const RenderVertex& vertex);
     /// The same, or the normal that the user specified. Both kinds must have been built.

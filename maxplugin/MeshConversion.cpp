@@ -305,6 +305,7 @@ void Max2Zko::ConvertMesh(Node& node, RQX3dEntity& entity)
     QXMesh* shared = FindInstanceMesh(object, node.material);
     if (shared != nullptr && FindSkin(node).modifier == nullptr) {
         entity.SelectMesh(shared, true);
+        CopyShapeWeights(node, entity);
         Report(ReportLevel::Steps, "%sMesh Instance : %s.....", Indentation().CStr(), name);
         return;
     }

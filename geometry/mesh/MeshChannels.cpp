@@ -73,6 +73,13 @@ bool QXMeshChannel::CanDrawGroups() const
     return HasFlags(Flags::MayDrawGroups | Flags::BaseUVs) && !HasFlags(Flags::OwnColors);
 }
 
+bool QXMeshChannel::HasOwnTriangles() const
+{
+    // Flags from a file or a caller may speak of triangles that the channel doesn't have.
+    const bool drawsMeshFaces = indexList.indices.IsEmpty() && indexList.vertexCount != 0;
+    return HasFlags(Flags::OwnFaces) && !drawsMeshFaces;
+}
+
 void QXMeshChannel::ClearIndexLists()
 {
     extraIndexLists.Free();
@@ -397,9 +404,7 @@ void RQXMesh::GetChannelVertexData(int vertex, int channel, float* values) const
 
 void RQXMesh::UpdateChannelTriangles(QXMeshChannel& channel)
 {
-    // Flags from a file or a caller may speak of triangles that the channel doesn't have.
-    const bool drawsMeshFaces = channel.indexList.indices.IsEmpty() && channel.indexList.vertexCount != 0;
-    if (channel.HasFlags(Flags::OwnFaces) && !drawsMeshFaces)
+    if (channel.HasOwnTriangles())
         return;
     if (faces.IsEmpty()) {
         channel.ChangeFlags(0, Flags::OwnFaces);

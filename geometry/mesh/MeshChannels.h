@@ -55,6 +55,7 @@ public:
 
     // Triangles. A channel without any of its own draws all faces of the mesh.
 
+    bool HasOwnTriangles() const;
     void ClearIndexLists();
     /// Draws these triangles of mesh vertices. Unless forced, they are all faces of the mesh, and no lists
     /// are made while 16 bits can count its vertices. Triangles that name missing vertices are left out.

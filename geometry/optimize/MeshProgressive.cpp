@@ -247,8 +247,9 @@ void RQXMesh::RebuildProgressiveFaces()
             group->CompactVertices(vertices.Count());
     }
     for (QXMeshChannel& channel : channels) {
-        if (channel.HasFlags(QXChannelFlags::OwnFaces))
+        if (channel.HasOwnTriangles())
             continue;
+        channel.ChangeFlags(0, QXChannelFlags::OwnFaces);
         if (channel.HasFlags(QXChannelFlags::ListedGroups))
             UpdateChannelTriangles(channel);
         else

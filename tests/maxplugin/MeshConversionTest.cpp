@@ -257,6 +257,24 @@ TEST_F(MeshConversion, BaseShapeIsTakenAndTheHostsSceneStaysAsItWas)
     EXPECT_EQ(seen->mesh.vertices[0].z, 9);
 }
 
+TEST_F(MeshConversion, InstancesShowTheSameShape)
+{
+    auto* morpher = scene->Make<Morpher>();
+    MorphChannel& channel = morpher->MakeChannel(3);
+    channel.name = "Up";
+    channel.target = {{-1, -1, 9}, {1, -1, 9}, {-1, 1, 9}, {1, 1, 9}};
+    channel.weight = 40;
+    auto* object = scene->Make<DerivedObject>(scene->Make<TriObject>(MakeSheet(1, 1, 2, 2)),
+                                              std::vector<Modifier*>{morpher});
+    scene->AddNode("First", object);
+    scene->AddNode("Second", object);
+    exporter->options.ExportBlendShapes = true;
+    Export();
+    EXPECT_EQ(MeshOf("First"), MeshOf("Second"));
+    for (const char* name : {"First", "Second"})
+        EXPECT_FLOAT_EQ(Find(name)->GetShapeWeight(0), 0.4f) << name;
+}
+
 TEST_F(MeshConversion, WeightsFollowTheirPoints)
 {
     Mesh box = MakeBox({0, 0, 0}, {1, 1, 1});
