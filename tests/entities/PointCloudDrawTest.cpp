@@ -1,4 +1,6 @@
 #include "entities/pointcloud/PointCloud.h"
+
+#include "Sources/QXChunk.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/QXMesh.h"
 #include "render/QXRenderSettings.h"
@@ -6,6 +8,8 @@
 #include "tests/support/RenderEngineTest.h"
 
 #include <cmath>
+#include <cstring>
+#include <random>
 #include <set>
 
 namespace {
@@ -189,5 +193,47 @@ TEST_F(PointCloudDrawing, SelectionsAreDrawnOverThePoints)
     EXPECT_EQ(selection->GetMesh(), nullptr);
     selection->Show(false);
     EXPECT_TRUE(Draw().empty());
+}
+
+TEST_F(PointCloudDrawing, DamagedStatesLeaveACloudThatWorks)
+{
+    BuildSquare(30);
+    cloud->EnableColors(true);
+    cloud->EnableAttribute(cloud->AddAttribute({CloudAttributeKind::Integer, "Code", 7, 4}), true);
+    cloud->AddSelection("Some", 50);
+    const std::unique_ptr<QXChunk> state = cloud->SaveState(nullptr, ~0u);
+    std::vector<std::uint8_t> source(state->SaveSerialized(nullptr));
+    state->SaveSerialized(source.data());
+
+    std::mt19937 random(1);
+    int refused = 0;
+    for (int round = 0; round < 300; ++round) {
+        SCOPED_TRACE(round);
+        std::vector<std::uint8_t> bytes = source;
+        for (unsigned i = 0; i < 1 + random() % 4; ++i) {
+            constexpr std::uint32_t values[] = {0, 1, 0x240, 0xFF08, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF};
+            // Most words are nodes of the tree: half of the damage goes to what stands before and behind.
+            const std::size_t words = bytes.size() / 4;
+            const std::size_t word =
+                random() % 2 == 0 ? random() % words : (words - 300 + random() % 400) % words;
+            std::memcpy(bytes.data() + 4 * word, &values[random() % std::size(values)], 4);
+        }
+        const std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::PointCloud);
+        if (!chunk->LoadSerialized(bytes.data(), bytes.size()))
+            continue;
+        auto* const loaded = Create<RQX3dPointCloud>(QXClassIds::PointCloud);
+        refused += loaded->LoadState(chunk.get(), nullptr) != 0 ? 1 : 0;
+        loaded->Draw(&view, 0);
+        loaded->IntersectRay({1.0f, 1.0f, 9.0f}, {1.0f, 1.0f, 0.0f}, nullptr);
+        loaded->SelectInSphere({{3.0f, 3.0f, 0.0f}, 5.0f}, loaded->AddSelection("Found", 1000), true);
+        loaded->GetPointColor(7);
+        if (CloudIterator* const iterator = loaded->MakeIterator()) {
+            while (iterator->NextPoint())
+                loaded->GetAttributeInt(iterator->GetPointIndex(), 4);
+        }
+        EXPECT_NE(loaded->SaveState(nullptr, ~0u), nullptr);
+        context->DestroyObject(loaded);
+    }
+    EXPECT_GT(refused, 30);
 }
 } // namespace
