@@ -6,6 +6,7 @@
 #include "Sources/QXRenderContext.h"
 #include "Sources/QXResult.h"
 #include "geometry/material/RQXTexture.h"
+#include "mathlib/BlockCompression.h"
 #include "mathlib/JxColor.h"
 #include "render/rasterizer/QXRasterizerContext.h"
 #include "render/rasterizer/QXRasterizerDriver.h"
@@ -319,6 +320,11 @@ bool RQXSprite::RefreshVideoMemory()
     image.image = SlotPixels(-1);
     if (image.image == nullptr)
         return false;
+    QXPicture plain; // the tiles are cut out of single pixels
+    if (IsBlockCompressed(JxPixelFormatOfImage(image))) {
+        plain = QXConvertPicture(image, JxPixelFormats::Argb8888);
+        image = plain.desc;
+    }
     if (IsKeyColorEnabled())
         ApplyKeyColor(image);
     const bool isLoaded = rasterizerContext->LoadSprite(spriteIndex, image);

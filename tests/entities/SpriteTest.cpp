@@ -114,6 +114,24 @@ TEST_F(SpriteTest, DrawnFromVideoMemory)
     EXPECT_FALSE(sprite.IsInVideoMemory()) << "other pictures";
 }
 
+TEST_F(SpriteTest, CompressedPicturesAreDrawn)
+{
+    RQXSprite& sprite = *CreateSprite();
+    QXPicture red(8, 8, JxPixelFormats::Dxt1);
+    for (int block = 0; block < 4; ++block) {
+        constexpr std::uint8_t bytes[8] = {0x00, 0xF8}; // two colours, of which all pixels take the first
+        std::copy_n(bytes, 8, red.pixels.get() + std::ptrdiff_t{8} * block);
+    }
+    sprite.InitStorageMode(QXBitmapStorageMode::VideoShadow);
+    sprite.InitPixelFormat(JxPixelFormats::Dxt1);
+    ASSERT_TRUE(sprite.SetSlotImage(0, std::move(red)));
+    ASSERT_TRUE(sprite.UploadToVideoMemory(&view));
+    const RecordedImage& tile = RasterizerRecorder::Instance().images.begin()->second;
+    std::uint32_t last;
+    std::memcpy(&last, &tile.pixels[std::size_t{7} * tile.desc.bytesPerLine + 28], sizeof(last));
+    EXPECT_EQ(last, 0xFFFF0000u);
+}
+
 TEST_F(SpriteTest, TextsAreDrawnIntoThePicture)
 {
     auto& sprite = *Create<RQXSpriteText>(QXClassIds::SpriteText);
