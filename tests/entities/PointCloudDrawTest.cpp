@@ -64,6 +64,7 @@ TEST_F(PointCloudDrawing, EachLevelShowsItsPart)
     EXPECT_TRUE(Draw().empty());
     BuildSquare(200);
     manager->GetSettings().pointsPerVertexBuffer = 1; // as small as buffers may be
+    manager->GetSettings().pointsMaxFillTime = 1e6f;  // all in the first frame, however busy the machine is
     const int counts[] = {40000, 19999, 9999, 4999};
     for (int level = 0; level < 4; ++level) {
         cloud->SetDisplayLevel(level);
