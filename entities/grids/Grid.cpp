@@ -115,6 +115,7 @@ int RQXGrid::SetDimensions(int newWidth, int newLength, float sizeX, float sizeZ
         scaling.z = sizeZ / static_cast<float>(length);
     SetScaling(scaling);
     InvalidateBox();
+    isDisplayStale = true;
     for (int i = 0; i < LayerCount(); ++i) {
         if (RQXLayer* const layer = LayerAt(i))
             layer->SetGrid(GetId());
@@ -269,6 +270,7 @@ QXResult RQXGrid::RemoveLayer(int type)
     if (layer == nullptr)
         return QXResults::NotFound;
     layers.EraseValue(layer->GetId());
+    isDisplayStale = true;
     GetContext()->DestroyObject(layer);
     return QXResults::Ok;
 }
@@ -277,6 +279,7 @@ QXResult RQXGrid::RemoveAllLayers()
 {
     const QXObjectIdArray removed = layers;
     layers.Free();
+    isDisplayStale = true;
     if (!removed.IsEmpty())
         GetContext()->DestroyObjects(removed.begin(), removed.Count());
     return QXResults::Ok;

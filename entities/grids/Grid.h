@@ -101,4 +101,5 @@ private:
     std::int32_t value1 = 0;
     std::int32_t value2 = 0;
     QXMesh* displayMesh = nullptr;
+    bool isDisplayStale = false; ///< for reasons that no layer knows
 };

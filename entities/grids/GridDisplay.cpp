@@ -146,6 +146,7 @@ QXMesh* RQXGrid::BuildDisplayMesh(float alpha)
         mesh->SetFaceMaterial(i, i < BoardFaces ? board : frame);
     board->SetMainTexture(texture);
     displayMesh = mesh;
+    isDisplayStale = false;
 
     texture->Create(TexelsFor(width), TexelsFor(length));
     texture->SetStoredPixelFormat(JxPixelFormats::Bgr565);
@@ -213,6 +214,8 @@ void RQXGrid::PaintDisplay(QXTexture& texture)
 
 bool RQXGrid::IsDisplayCurrent() const
 {
+    if (isDisplayStale)
+        return false;
     for (int i = 0; i < LayerCount(); ++i) {
         const RQXLayer* const layer = LayerAt(i);
         if (layer != nullptr && !layer->IsDisplayCurrent())
@@ -223,7 +226,7 @@ bool RQXGrid::IsDisplayCurrent() const
 
 bool RQXGrid::Draw(QXRenderContext* renderContext, std::uint32_t drawFlags)
 {
-    if (IsShown() && displayMesh != nullptr && !IsDisplayCurrent()) {
+    if (IsShown() && displayMesh != nullptr && GetManager() != nullptr && !IsDisplayCurrent()) {
         const float alpha = JxColor::FromARGB(displayMesh->GetVertexColor(0)).a;
         DestroyDisplayMesh();
         BuildDisplayMesh(alpha);

@@ -51,6 +51,7 @@ bool RQXLayer::IsShown() const
 void RQXLayer::SetVisible(bool on)
 {
     layerFlags = on ? layerFlags | Visible : layerFlags & ~Visible;
+    isDisplayCurrent = false;
 }
 
 int RQXLayer::SetType(int newType)

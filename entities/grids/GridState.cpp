@@ -112,8 +112,10 @@ void RQXGrid::AfterLoad()
 void RQXGrid::DropMissingLayers()
 {
     for (int i = LayerCount() - 1; i >= 0; --i) {
-        if (LayerAt(i) == nullptr)
-            layers.RemoveAt(i);
+        if (LayerAt(i) != nullptr)
+            continue;
+        layers.RemoveAt(i);
+        isDisplayStale = true;
     }
 }
 

@@ -204,6 +204,12 @@ TEST_F(Grid, PaintsTheValuesOfItsLayers)
     EXPECT_EQ(TexelAt(*grid, 2, 2), 0xFF000000u);
     EXPECT_EQ(grid->GetActiveMesh()->GetVertexColor(0) >> 24, 0x80u);
     EXPECT_EQ(CountHelpers(), helpers);
+    access->SetVisible(true);
+    grid->Draw(&view, 0);
+    EXPECT_EQ(TexelAt(*grid, 2, 2), 0xFFFF0000u);
+    grid->RemoveLayer(2);
+    grid->Draw(&view, 0);
+    EXPECT_EQ(TexelAt(*grid, 2, 2), 0xFF000000u);
 
     // Nothing stays behind, and nobody keeps what is gone.
     context->DestroyObject(grid->GetActiveMesh());
