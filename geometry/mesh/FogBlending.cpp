@@ -33,3 +33,22 @@ QXFogBlending QXClassifyBlendForFog(std::uint32_t sourceBlend, std::uint32_t des
             return rule.answer;
     return QXFogBlending::WithoutFog;
 }
+
+ScopedBlendFog::ScopedBlendFog(QXRasterizerContext& target, std::uint32_t sourceBlend,
+                               std::uint32_t destBlend)
+    : fog(target, QXRenderStateId::Fog), color(target, QXRenderStateId::FogColor)
+{
+    switch (QXClassifyBlendForFog(sourceBlend, destBlend)) {
+    case QXFogBlending::WithoutFog:
+        fog.Set(0);
+        break;
+    case QXFogBlending::UsualColor:
+        break;
+    case QXFogBlending::Black:
+        color.Set(0);
+        break;
+    case QXFogBlending::White:
+        color.Set(0xFFFFFFFF);
+        break;
+    }
+}

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "render/rasterizer/ScopedStates.h"
+
 #include <cstdint>
 
 /// How fog is handled when something is blended over a surface that has its fog already.
@@ -13,3 +15,14 @@ enum class QXFogBlending
 
 /// Takes two QXBlendFactors.
 QXFogBlending QXClassifyBlendForFog(std::uint32_t sourceBlend, std::uint32_t destBlend);
+
+/// Gives the fog the colour that goes with a blending, until the scope ends.
+class ScopedBlendFog
+{
+public:
+    ScopedBlendFog(QXRasterizerContext& target, std::uint32_t sourceBlend, std::uint32_t destBlend);
+
+private:
+    ScopedRenderState fog;
+    ScopedRenderState color;
+};

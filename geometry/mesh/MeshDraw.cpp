@@ -11,6 +11,7 @@
 #include "render/RunTimed.h"
 #include "render/rasterizer/QXRasterizerContext.h"
 #include "render/rasterizer/QXRasterizerDriver.h"
+#include "render/rasterizer/ScopedStates.h"
 
 #include <algorithm>
 #include <optional>
@@ -21,49 +22,8 @@ using RenderFlags = QX3dRenderFlags;
 
 namespace {
 
-/// Moves what is drawn over a surface a little towards the viewpoint, so that it isn't hidden by it.
-class NearerProjection
-{
-public:
-    NearerProjection(QXRasterizerContext& target, float factor)
-        : target(target), usual(target.GetProjectionMatrix())
-    {
-        JxMat4 nearer = usual;
-        nearer[3][2] *= factor;
-        target.SetTransform(QXTransformKind::Projection, nearer);
-    }
-    ~NearerProjection() { target.SetTransform(QXTransformKind::Projection, usual); }
-    NearerProjection(const NearerProjection&) = delete;
-    NearerProjection& operator=(const NearerProjection&) = delete;
-
-private:
-    QXRasterizerContext& target;
-    const JxMat4 usual;
-};
 constexpr int MaxLineEnds = 0xFFFE; ///< in one call
-constexpr float PassFactor = 1.0025f;
 constexpr float WireframeFactor = 1.003f;
-
-/// Gives a render state another value until the scope ends.
-class ScopedState
-{
-public:
-    ScopedState(QXRasterizerContext& target, std::uint32_t state) : target(target), state(state)
-    {
-        target.ReadRenderState(state, usual);
-    }
-    ~ScopedState() { target.WriteRenderState(state, usual); }
-    ScopedState(const ScopedState&) = delete;
-    ScopedState& operator=(const ScopedState&) = delete;
-
-    void Set(std::uint32_t value) { target.WriteRenderState(state, value); }
-    std::uint32_t Usual() const { return usual; }
-
-private:
-    QXRasterizerContext& target;
-    const std::uint32_t state;
-    std::uint32_t usual = 0;
-};
 
 QXResolvedMaterial Resolve(const QXRenderContext& view, QXMaterial* material)
 {
@@ -140,8 +100,8 @@ void RQXMesh::DrawMaterialGroup(QXRasterizerContext& target, QXMaterialGroup& gr
                                 const RQX3dEntity* entity)
 {
     const std::uint32_t flags = entity != nullptr ? entity->GetRenderFlags() : 0;
-    std::optional<ScopedState> depthFunction;
-    std::optional<ScopedState> depthWrite;
+    std::optional<ScopedRenderState> depthFunction;
+    std::optional<ScopedRenderState> depthWrite;
     if ((flags & RenderFlags::DepthTestAlways) != 0)
         depthFunction.emplace(target, State::DepthFunction).Set(QXCompareFunction::Always);
     if ((flags & RenderFlags::DepthWriteOff) != 0)
@@ -402,9 +362,7 @@ void RQXMesh::DrawChannelPasses(const DrawJob& job)
 
     job.target.ResetTextureStages();
     job.target.WriteTextureStageState(1, QXTextureStageState::StageBlend, 0);
-    const NearerProjection nearer(job.target, PassFactor);
-    ScopedState fog(job.target, State::Fog);
-    ScopedState fogColor(job.target, State::FogColor);
+    const NearerProjection nearer(job.target, NearerProjection::ForPasses);
     for (const QXMeshChannel& channel : channels) {
         if (!channel.IsPass())
             continue;
@@ -414,11 +372,7 @@ void RQXMesh::DrawChannelPasses(const DrawJob& job)
             QXDrawWithShader(&job.view, resolved, job.entity, draw);
             continue;
         }
-        const QXFogBlending blending = QXClassifyBlendForFog(channel.sourceBlend, channel.destBlend);
-        fog.Set(blending == QXFogBlending::WithoutFog ? 0 : fog.Usual());
-        fogColor.Set(blending == QXFogBlending::Black   ? 0
-                     : blending == QXFogBlending::White ? 0xFFFFFFFF
-                                                        : fogColor.Usual());
+        const ScopedBlendFog fog(job.target, channel.sourceBlend, channel.destBlend);
         resolved.material->ApplyToContext(&job.view, isLit(channel), 0);
         job.target.WriteRenderState(State::Lighting, isLit(channel));
         job.target.WriteRenderState(State::AlphaBlend, 1);
