@@ -20,6 +20,34 @@ struct QXDrawVertexData;
 struct QXResolvedMaterial;
 struct SystemWindow;
 
+/// Options of a render context's frame operations. Without any of the low 16 bits they stand for the render
+/// context's own options.
+struct QXRenderOptions
+{
+    enum : std::uint32_t
+    {
+        BackgroundLayer = 0x1, ///< 2D entities behind the 3D scene
+        ForegroundLayer = 0x2,
+        CameraAspect = 0x8, ///< the view has the proportions of the attached camera
+        ClearDepth = 0x10,
+        ClearColor = 0x20,
+        ClearStencil = 0x40,
+        ClearAll = ClearDepth | ClearColor | ClearStencil,
+        Present = 0x80,
+        ClearViewOnly = 0x100, ///< instead of the whole window
+        WaitForRefresh = 0x200,
+        SkipScene = 0x400,
+        SubView = 0x800, ///< a view within the picture, kept for picking
+        Skip3d = 0x1000,
+        OpaqueOnly = 0x2000, ///< nothing that needs blending
+        GivenMask = 0xFFFF,
+        BelongsToLevel = 0x10000,
+        ResetDefaults = 0x20000, ///< draws nothing and changes the render context's own options
+
+        Default = 0xFF,
+    };
+};
+
 /// How a render context changes what things are drawn with.
 enum class QXMaterialOverrideMode : std::uint32_t
 {
@@ -51,14 +79,15 @@ public:
     /// Whether masks that change are only stored, to be summed up later all at once.
     virtual bool DefersRenderMasks() const { return false; }
 
-    /// Bit 0x10000 says that the render context belongs to a level.
+    /// See QXRenderOptions.
     virtual std::uint32_t GetRenderOptions() const = 0;
     virtual void SetRenderOptions(std::uint32_t options) = 0;
 
     /// Left, top, right and bottom of the view in pixels.
     virtual void GetViewRectangle(JxRect& out) const = 0;
-    /// Rebuilds what the rasterizer holds for this view; -1 keeps the driver.
-    virtual QXResult SwitchDriver(int driver) = 0;
+    /// Opens the surface anew with another driver, or with -1 with the present one. False when that can't be
+    /// done; the surface is then the one before.
+    virtual bool SwitchDriver(int driver) = 0;
     virtual QXResult RenderFrame(std::uint32_t options) = 0;
 
     enum BufferKind
@@ -100,7 +129,7 @@ public:
     virtual bool ResolveMaterialOverride(QXMaterial* material, QXResolvedMaterial& out) const = 0;
     /// Without indexes the vertices are drawn in their order. Vertices without normals are not lit.
     virtual bool DrawPrimitives(QXPrimitiveType type, const std::uint16_t* indexes, int indexCount,
-                                QXDrawVertexData& data) = 0;
+                                const QXDrawVertexData& data) = 0;
     virtual QXMaterialOverrideMode GetMaterialOverrideMode() const = 0;
     /// Null when there is none.
     virtual QXMaterial* GetOverrideMaterial() const = 0;

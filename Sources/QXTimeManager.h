@@ -23,6 +23,8 @@ public:
     /// Milliseconds between the last two frames, within the limits and scaled by the time factor.
     float GetDeltaTime() const { return deltaTime; }
     float GetAccumulatedTime() const { return accumulatedTime; }
+    /// Whether frames appear in step with the screen.
+    bool WaitsForScreenRefresh() const { return (limitOptions & RefreshLimit) != 0; }
     float GetTimeFactor() const { return timeFactor; }
     void SetTimeFactor(float factor) { timeFactor = factor; }
 
@@ -46,7 +48,8 @@ private:
     float behavioralRateLimit = 60.0f;
     float maximumDeltaTime = 200.0f;
     float minimumDeltaTime = 1.0f;
-    std::int32_t limitOptions = 17; ///< saved and loaded; the frame loop gives it a meaning
+    static constexpr std::int32_t RefreshLimit = 16;
+    std::int32_t limitOptions = RefreshLimit | 1; ///< the other bits belong to the frame loop
     float frameTime = 1000.0f / 60.0f;
     float behavioralFrameTime = 1000.0f / 60.0f;
     bool paused = true;

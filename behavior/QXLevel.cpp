@@ -15,7 +15,6 @@
 namespace {
 constexpr int BareSize = 48;
 constexpr int LevelPriority = 32000;
-constexpr std::uint32_t BelongsToLevel = 0x10000; // option of a render context
 
 // Sections, and the save flags that ask for them.
 constexpr std::uint32_t ScenesSection = 0x20000000;
@@ -103,7 +102,7 @@ QXRenderContext* QXLevel::GetRenderContext(int index) const
 void QXLevel::AddRenderContext(QXRenderContext* renderContext)
 {
     if (renderContext != nullptr && renderContexts.AddIfAbsent(renderContext))
-        renderContext->SetRenderOptions(renderContext->GetRenderOptions() | BelongsToLevel);
+        renderContext->SetRenderOptions(renderContext->GetRenderOptions() | QXRenderOptions::BelongsToLevel);
 }
 
 QXResult QXLevel::AddObject(QXObject* object)
@@ -131,7 +130,7 @@ void QXLevel::RemoveRenderContext(QXRenderContext* renderContext)
     if (renderContext == nullptr)
         return;
     renderContexts.EraseValue(renderContext);
-    renderContext->SetRenderOptions(renderContext->GetRenderOptions() & ~BelongsToLevel);
+    renderContext->SetRenderOptions(renderContext->GetRenderOptions() & ~QXRenderOptions::BelongsToLevel);
     if (GetContext()->GetMainRenderContext() == renderContext)
         GetContext()->SetMainRenderContext(GetRenderContext(0));
 }

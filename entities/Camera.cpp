@@ -142,16 +142,21 @@ void RQXCamera::BuildProjection(JxMat4& out) const
         out = JxMat4::MakeProjection(projection.viewAngle, aspect, projection.nearClip, projection.farClip);
 }
 
+RQX3dEntity* RQXCamera::GetWindow() const
+{
+    if (GetContext() == nullptr || GetAttributeCount() == 0)
+        return nullptr;
+    const int type = GetContext()->GetAttributeManager()->GetAttributeTypeByName(WindowAttribute);
+    auto* parameter = QXCastObject<QXParameter>(GetAttributeParameter(type), QXClassIds::Parameter);
+    return parameter != nullptr
+               ? QXCastObject<RQX3dEntity>(parameter->ReadObjectValue(), QXClassIds::Entity3d)
+               : nullptr;
+}
+
 /// False for a camera that doesn't look through a window.
 bool RQXCamera::BuildWindowProjection(JxMat4& out) const
 {
-    if (GetContext() == nullptr || GetAttributeCount() == 0)
-        return false;
-    const int type = GetContext()->GetAttributeManager()->GetAttributeTypeByName(WindowAttribute);
-    auto* parameter = QXCastObject<QXParameter>(GetAttributeParameter(type), QXClassIds::Parameter);
-    const auto* window = parameter != nullptr
-                             ? QXCastObject<RQX3dEntity>(parameter->ReadObjectValue(), QXClassIds::Entity3d)
-                             : nullptr;
+    const RQX3dEntity* const window = GetWindow();
     if (window == nullptr)
         return false;
 

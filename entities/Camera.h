@@ -40,6 +40,8 @@ public:
     virtual void SetAspect(int width, int height);
     virtual void GetAspect(int& width, int& height) const;
     virtual void BuildProjection(JxMat4& out) const;
+    /// The entity through whose box the camera looks, as an attribute of the camera says; null for none.
+    RQX3dEntity* GetWindow() const;
     /// Makes the x axis horizontal and keeps the direction of the view.
     virtual void RemoveRoll();
     /// Turns about the direction of the view, by an angle in radians.

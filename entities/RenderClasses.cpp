@@ -22,6 +22,7 @@
 #include "geometry/mesh/RQXMesh.h"
 #include "geometry/patch/RQXPatchMesh.h"
 #include "mathlib/JxLogger.h"
+#include "render/RQXRenderContext.h"
 
 namespace {
 using Ids = QXClassIds;
@@ -40,6 +41,8 @@ constexpr QXClassDefinition RenderClasses[] = {
      .id = Ids::RenderContext,
      .parent = Ids::Object,
      .typeName = "Render Context",
+     .create = Create<RQXRenderContext>,
+     .release = Release<RQXRenderContext>,
      .toldOf = {Ids::RenderObject}},
     {.name = "RQXKinematicChain",
      .id = Ids::KinematicChain,

@@ -56,15 +56,30 @@ bool JxDrawWideTextOnBitmap(SystemBitmap* bitmap, const JxFontInfo* font, const 
     return true;
 }
 
+static std::u16string Widen(const char* text)
+{
+    std::u16string wide;
+    for (; *text; ++text)
+        wide += static_cast<unsigned char>(*text);
+    return wide;
+}
+
 bool JxDrawTextOnBitmap(SystemBitmap* bitmap, const JxFontInfo* font, const char* text, const JxIntRect& rect,
                         std::uint32_t options, std::uint32_t backgroundColor, std::uint32_t textColor)
 {
     if (!text)
         return false;
-    std::u16string wide;
-    for (; *text; ++text)
-        wide += static_cast<unsigned char>(*text);
-    return JxDrawWideTextOnBitmap(bitmap, font, wide.c_str(), rect, options, backgroundColor, textColor);
+    return JxDrawWideTextOnBitmap(bitmap, font, Widen(text).c_str(), rect, options, backgroundColor,
+                                  textColor);
+}
+
+void JxDrawTextOver(SystemBitmap& bitmap, const char* text, const JxIntRect& rect, std::uint32_t textColor)
+{
+    SystemTextStyle style;
+    style.font.height = -12;
+    style.opaque = false;
+    style.textColor = textColor;
+    SystemDrawText(bitmap, Widen(text).c_str(), rect.left, rect.top, rect.right, rect.bottom, style);
 }
 
 // The converter writes nothing through a source, so a bitmap that is only read may be described too.

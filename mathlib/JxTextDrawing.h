@@ -48,6 +48,9 @@ bool JxDrawWideTextOnBitmap(SystemBitmap* bitmap, const JxFontInfo* font, const 
                             const JxIntRect& rect, std::uint32_t options, std::uint32_t backgroundColor,
                             std::uint32_t textColor);
 
+/// Draws a text in the usual font over the picture, which shows between the characters.
+void JxDrawTextOver(SystemBitmap& bitmap, const char* text, const JxIntRect& rect, std::uint32_t textColor);
+
 /// A picture of 24 bits per pixel to draw on, with a copy of the image; null when it can't be converted.
 std::unique_ptr<SystemBitmap> JxImageToBitmap(const JxImageDesc& image);
 

@@ -23,8 +23,6 @@ constexpr std::uint32_t SharedObjectFlags = QXObjectFlags::WorkingObject | QXObj
 /// Class and section of the manager's chunk.
 constexpr std::uint32_t ChunkTag = 0xA213C8D5;
 
-constexpr std::uint32_t DefaultRenderOptions = 0xFF;
-
 /// Copied, since what is done with the objects may list others.
 JxArray<QXObject*> ListObjects(QXEngineContext& context, QXClassId id)
 {
@@ -154,7 +152,7 @@ QXResult RQXRenderManager::PreClearAll()
     ForgetEntities();
     ForEachRenderContext([](QXRenderContext& renderContext) {
         renderContext.Reset();
-        renderContext.SetRenderOptions(DefaultRenderOptions);
+        renderContext.SetRenderOptions(QXRenderOptions::Default);
     });
     ClearTemporaryCallbacks();
 

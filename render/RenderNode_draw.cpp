@@ -14,9 +14,6 @@ namespace {
 using Flags = RenderNode::Flags;
 using RenderFlags = QX3dRenderFlags;
 
-/// Render option: nothing that needs blending is drawn.
-constexpr std::uint32_t OpaqueOnly = 0x2000;
-
 enum class PortalView
 {
     Whole,
@@ -54,7 +51,7 @@ public:
     RenderNodeWalk(RenderRootNode& root, SceneDrawing& drawing, std::uint32_t drawFlags)
         : root(root), drawing(drawing), drawFlags(drawFlags),
           contextBit(drawing.renderContext->GetContextBit()),
-          opaqueOnly((drawing.renderContext->GetRenderOptions() & OpaqueOnly) != 0)
+          opaqueOnly((drawing.renderContext->GetRenderOptions() & QXRenderOptions::OpaqueOnly) != 0)
     {}
 
     void Visit(RenderNode& node)

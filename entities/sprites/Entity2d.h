@@ -113,6 +113,10 @@ public:
     /// entity itself and all below it, and for the roots, which can't be moved.
     virtual bool SetParent2D(RQX2dEntity* newParent);
     virtual RQX2dEntity* GetParent2D() const;
+    /// The parent or the root in whose list the entity stands; null when it stands in none.
+    RQX2dEntity* GetHolder() const;
+    /// Takes the entity out of that list, so that nothing draws it.
+    void LeaveHolder();
     virtual int ChildCount2D() const;
     virtual RQX2dEntity* ChildAt2D(int index) const;
     /// Walks everything below this entity, parents first: begin with null, go on with the last answer until
@@ -139,6 +143,8 @@ public:
     /// For entities that show a picture: takes over its size.
     virtual void FitRectToImage();
 
+    /// Moves along with the rectangle of what it is placed in, by its anchors or fractions.
+    void FollowParent(const JxRect& before, const JxRect& now);
     /// What the fractions refer to: the parent's rectangle, or the view or window with its corner at 0, 0.
     JxRect GetReferenceRect();
     /// Works out which part is visible in the render context; false when there is none.
@@ -160,16 +166,12 @@ private:
 
     bool IsRoot() const;
     RQX2dEntity* GetRoot(bool background) const;
-    /// The parent or the root in whose list the entity stands; null when it stands in none.
-    RQX2dEntity* GetHolder() const;
-    void LeaveHolder();
     void InsertChild(RQX2dEntity* child);
     void SortChildren();
     bool IsSelfOrAncestorOf(const RQX2dEntity* other) const;
     void MarkBackLayer(bool on);
 
     void UpdateRectFromRelative();
-    void FollowParent(const JxRect& before, const JxRect& now);
     JxRect GetClipArea(const QXRenderContext& renderContext) const;
     void DrawWithMaterial(QXRenderContext& renderContext, QXRasterizerContext& target,
                           const QXResolvedMaterial& resolved) const;

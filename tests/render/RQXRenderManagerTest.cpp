@@ -36,10 +36,10 @@ public:
     void PrepareClearAll() override { Note("prepare"); }
     void BeginFrame(bool keepStatistics) override { Note(keepStatistics ? "begin and keep" : "begin"); }
     void EndFrame() override { Note("end"); }
-    QXResult SwitchDriver(int driver) override
+    bool SwitchDriver(int driver) override
     {
         Note("reopen ", std::to_string(driver));
-        return 0;
+        return true;
     }
     QXResult RenderFrame(std::uint32_t) override
     {

@@ -43,14 +43,14 @@ public:
         return material != given;
     }
     bool DrawPrimitives(QXPrimitiveType type, const std::uint16_t* indexes, int indexCount,
-                        QXDrawVertexData& data) override
+                        const QXDrawVertexData& data) override
     {
         return rasterizerContext->DrawPrimitive(type, indexes, indexCount, data);
     }
 
     QXResult Create(SystemWindow*, int, const JxIntRect*, bool, int, int, int, int) override { return 0; }
     SystemWindow* GetWindow() const override { return nullptr; }
-    QXResult SwitchDriver(int) override { return 0; }
+    bool SwitchDriver(int) override { return true; }
     QXResult RenderFrame(std::uint32_t) override { return 0; }
     int CopyToMemory(const JxRect*, int, JxImageDesc&) override { return 0; }
     void AttachObject(RQXRenderObject*) override {}

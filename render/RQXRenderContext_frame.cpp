@@ -1,0 +1,337 @@
+#include "Sources/QXEngineContext.h"
+#include "Sources/QXResult.h"
+#include "Sources/QXTimeManager.h"
+#include "entities/Camera.h"
+#include "geometry/material/QXMaterial.h"
+#include "geometry/material/QXTexture.h"
+#include "render/QXRenderSettings.h"
+#include "render/RQXRenderContext.h"
+#include "render/RQXRenderManager.h"
+#include "render/rasterizer/QXRasterizerDriver.h"
+#include "render/rasterizer/QXRenderStates.h"
+
+using Options = QXRenderOptions;
+using State = QXRenderStateId;
+using StageState = QXTextureStageState;
+
+namespace {
+
+constexpr float RateSampleTime = 500.0f; // milliseconds
+constexpr int RenderingCounter = 3;      // of the engine's profile
+
+} // namespace
+
+std::uint32_t RQXRenderContext::OwnOptionsFor(std::uint32_t options) const
+{
+    return (options & Options::GivenMask) == 0 ? renderOptions : options;
+}
+
+std::uint32_t RQXRenderContext::ChangeRenderOptions(std::uint32_t add, std::uint32_t remove)
+{
+    renderOptions = (renderOptions | add) & ~remove;
+    return renderOptions;
+}
+
+void RQXRenderContext::SwitchRenderOption(std::uint32_t option, bool on)
+{
+    ChangeRenderOptions(option, on ? 0 : option);
+}
+
+void RQXRenderContext::PrepareFrameCamera(std::uint32_t options)
+{
+    scene.PrepareFrameCamera(OwnOptionsFor(options));
+}
+
+const RQX3dEntity* RQXRenderContext::GetCameraWindow() const
+{
+    const RQXCamera* const camera = scene.GetCamera();
+    return camera != nullptr ? camera->GetWindow() : nullptr;
+}
+
+void RQXRenderContext::BeginFrame(bool keepStatistics)
+{
+    if (keepStatistics)
+        lastStatistics = statistics;
+    const float clearTime = statistics.clearTime;
+    statistics = {};
+    statistics.clearTime = clearTime;
+}
+
+void RQXRenderContext::EndFrame()
+{
+    subViews.Clear();
+    isInSubView = false;
+}
+
+QXResult RQXRenderContext::RenderFrame(std::uint32_t options)
+{
+    JxTimer timer;
+    timer.Start();
+    if (!isRenderingEnabled)
+        return QXResults::RenderContextInactive;
+    if (rasterizer == nullptr)
+        return QXResults::InvalidRenderContext;
+    options = OwnOptionsFor(options);
+    PrepareFrameCamera(options);
+    isInSubView = (options & Options::SubView) != 0;
+    if (isInSubView) {
+        SubView view;
+        GetViewRectangle(view.view);
+        view.options = options;
+        view.camera = AttachedCamera();
+        subViews.PushBack(std::move(view));
+    }
+
+    QXResult result = ClearBuffers(options, 0);
+    if (result == QXResults::Ok) {
+        try {
+            result = PaintScene(options);
+        } catch (...) {
+            // What was drawn until then is shown.
+            EndInterruptedScene();
+        }
+    }
+    if (result != QXResults::Ok)
+        return result;
+    WriteRenderState(State::ClipPlanes, 0);
+    result = BackToFront(options);
+    if (result != QXResults::Ok)
+        return result;
+
+    static int frameOfProcess = 0;
+    if (const int interval = manager->GetSettings().forceGpuFlushing; interval > 0) {
+        frameOfProcess = (frameOfProcess + 1) % interval;
+        if (frameOfProcess == 0)
+            FlushCommands();
+    }
+    MeasureFrameRate();
+    GetContext()->AddProfileTime(RenderingCounter, timer.ElapsedMilliseconds());
+    return QXResults::Ok;
+}
+
+void RQXRenderContext::MeasureFrameRate()
+{
+    const float elapsed = rateTimer.ElapsedMilliseconds();
+    if (elapsed > RateSampleTime) {
+        const float rate = static_cast<float>(framesSinceSample) * 1000.0f / elapsed;
+        framesPerSecond = framesPerSecond * 0.1f + rate * 0.9f;
+        framesSinceSample = 0;
+        rateTimer.Start();
+    }
+    manager->GetSettings().averageFps = framesPerSecond;
+}
+
+// Clearing
+
+void RQXRenderContext::ApplyWholeWindow()
+{
+    rasterizer->ApplyViewport({0, 0, surface.width, surface.height, 0.0f, 1.0f});
+}
+
+QXResult RQXRenderContext::ClearBuffers(std::uint32_t options, std::uint32_t stencilValue)
+{
+    statistics.clearTime = 0.0f;
+    if (rasterizer == nullptr)
+        return QXResults::InvalidRenderContext;
+    options = OwnOptionsFor(options);
+    if ((options & Options::ClearAll) == 0)
+        return QXResults::Ok;
+    JxTimer timer;
+    timer.Start();
+    if ((options & Options::ClearViewOnly) == 0)
+        ApplyWholeWindow();
+
+    QXMaterial* const background = GetBackgroundMaterial();
+    if (background != nullptr && background->GetTexture() != nullptr &&
+        (options & Options::ClearColor) != 0) {
+        DrawBackgroundPicture(*background);
+        options &= ~Options::ClearColor;
+    }
+    if ((options & Options::ClearStencil) != 0)
+        usedStencilBits = stencilValue;
+    if ((options & Options::ClearAll) != 0) {
+        const std::uint32_t color = background != nullptr ? JxColorToArgb(background->GetDiffuse()) : 0;
+        rasterizer->ClearSurface(options, color, 1.0f, stencilValue, 0, nullptr);
+    }
+    if ((options & Options::ClearViewOnly) == 0)
+        rasterizer->ApplyViewport(viewport);
+    statistics.clearTime = timer.ElapsedMilliseconds();
+    return QXResults::Ok;
+}
+
+/// Covers the window with the texture of the background material.
+void RQXRenderContext::DrawBackgroundPicture(QXMaterial& background)
+{
+    QXTexture& texture = *background.GetTexture();
+    texture.ApplyToStage(this, false, 0);
+    rasterizer->WriteTextureStageState(1, StageState::StageBlend, 0);
+    constexpr std::pair<std::uint32_t, std::uint32_t> States[] = {
+        {State::Lighting, 0},
+        {State::TexturePerspective, 0},
+        {State::Specular, 0},
+        {State::DepthTest, 0},
+        {State::Clipping, 0},
+        {State::DepthWrite, 0},
+        {State::FillMode, QXFillMode::Solid},
+        {State::ShadeMode, QXShadeMode::Flat},
+        {State::AlphaBlend, 0},
+        {State::AlphaTest, 0},
+        {State::CullMode, QXCullMode::None},
+    };
+    for (const auto& [state, value] : States)
+        rasterizer->WriteRenderState(state, value);
+    constexpr std::pair<std::uint32_t, std::uint32_t> StageStates[] = {
+        {StageState::TextureBlend, QXTextureBlendMode::Decal},
+        {StageState::MagFilter, QXFilterMode::Linear},
+        {StageState::MinFilter, QXFilterMode::Linear},
+        {StageState::AddressU, QXAddressMode::Wrap},
+        {StageState::TransformFlags, 0},
+        {StageState::CoordinateIndex, 0},
+    };
+    for (const auto& [state, value] : StageStates)
+        rasterizer->WriteTextureStageState(0, state, value);
+    rasterizer->SetTransform(QXTransformKind::Texture, JxIdentityMatrix);
+
+    JxVec2 shift;
+    if (driver->GetKind() == QXRasterizerDriverKind::Direct3D && texture.ImageWidth() > 0 &&
+        texture.ImageHeight() > 0)
+        shift = {0.5f / static_cast<float>(texture.ImageWidth()),
+                 0.5f / static_cast<float>(texture.ImageHeight())};
+    const auto width = static_cast<float>(surface.width);
+    const auto height = static_cast<float>(surface.height);
+    JxVec4 positions[] = {{0, 0, 0, 1}, {width, 0, 0, 1}, {width, height, 0, 1}, {0, height, 0, 1}};
+    JxVec2 coordinates[] = {
+        {shift.x, shift.y}, {1 + shift.x, shift.y}, {1 + shift.x, 1 + shift.y}, {shift.x, 1 + shift.y}};
+    std::uint32_t white = 0xFFFFFFFF;
+    QXDrawVertexDataEx corners;
+    corners.vertexCount = 4;
+    corners.flags = QXDrawFlags::Diffuse | QXDrawFlags::TextureSet1;
+    corners.positions = {positions, sizeof *positions};
+    corners.diffuse = {&white, 0};
+    corners.textureSet0 = {coordinates, sizeof *coordinates};
+    rasterizer->DrawPrimitive(QXPrimitiveType::TriangleFan, nullptr, 0, corners);
+
+    for (const std::uint32_t state : {State::DepthTest, State::DepthWrite, State::Clipping})
+        rasterizer->WriteRenderState(state, 1);
+}
+
+// Painting
+
+QXResult RQXRenderContext::PaintScene(std::uint32_t options)
+{
+    if (rasterizer == nullptr)
+        return QXResults::InvalidRenderContext;
+    options = OwnOptionsFor(options);
+    if ((options & Options::ResetDefaults) != 0) {
+        renderOptions = (options & ~(Options::ResetDefaults | Options::SkipScene)) | Options::ClearAll;
+        return QXResults::Ok;
+    }
+    debug.lines.Clear();
+    constexpr std::uint32_t stops = DebugMode::On | DebugMode::StopAtNextFrame;
+    if ((debug.flags & stops) == stops) {
+        debug.flags &= ~DebugMode::StopAtNextFrame;
+        BackToFront(0);
+    }
+    if ((options & Options::SkipScene) != 0)
+        return QXResults::Ok;
+
+    ++frameCount;
+    rasterizer->GetStateCache().ResetCounts();
+    statistics.framesPerSecond = framesPerSecond;
+    const bool opensScene = !rasterizer->IsInScene();
+    if (opensScene)
+        rasterizer->BeginScene();
+    scene.Draw(options);
+    if (opensScene)
+        rasterizer->EndScene();
+
+    const QXStateCache& states = rasterizer->GetStateCache();
+    statistics.skippedStates = static_cast<std::int32_t>(states.GetSkippedCount());
+    statistics.writtenStates = static_cast<std::int32_t>(states.GetPassedCount());
+    manager->GetSettings().renderStateCacheHit = statistics.skippedStates;
+    manager->GetSettings().renderStateCacheMiss = statistics.writtenStates;
+    ++GetContext()->ChangeCounter;
+    return QXResults::Ok;
+}
+
+/// After an exception: nothing of the interrupted drawing is left for the next frame.
+void RQXRenderContext::EndInterruptedScene()
+{
+    isBatching = false;
+    batches.Recycle();
+    currentEntity = nullptr;
+    rasterizer->SetInShaderBatch(false);
+    rasterizer->EndScene();
+}
+
+// Presenting
+
+QXResult RQXRenderContext::BackToFront(std::uint32_t options)
+{
+    statistics.presentTime = 0.0f;
+    if (isBusy)
+        return QXResults::Ok;
+    if (rasterizer == nullptr)
+        return QXResults::InvalidRenderContext;
+    options = OwnOptionsFor(options);
+    if ((options & Options::Present) == 0)
+        return QXResults::Ok;
+
+    JxTimer timer;
+    timer.Start();
+    QXEngineContext& context = *GetContext();
+    if (context.GetTimeManager()->WaitsForScreenRefresh())
+        options |= Options::WaitForRefresh;
+    ++framesSinceSample;
+    refreshInterval = -1;
+    const int forced = manager->GetSettings().forceVblRate;
+    rasterizer->SetPresentationInterval(forced != 0 ? forced : (options & Options::WaitForRefresh) != 0);
+    context.DispatchPreBackToFront(this);
+    DumpBuffersOnRequest();
+    do {
+        rasterizer->Present();
+    } while (manager->GetSettings().enableDebugMode != 0 && RunDebugMode());
+    context.DispatchPostBackToFront(this);
+    statistics.presentTime = timer.ElapsedMilliseconds();
+    return QXResults::Ok;
+}
+
+// Callbacks
+
+static std::uint32_t CallbackFlags(bool temporary)
+{
+    return temporary ? +RenderCallbackList::Flags::Temporary : 0u;
+}
+
+bool RQXRenderContext::AddPreRenderCallback(QXFrameCallback function, std::intptr_t argument, bool temporary)
+{
+    return frameCallbacks.AddPreCallback(function, argument, CallbackFlags(temporary), manager);
+}
+
+bool RQXRenderContext::RemovePreRenderCallback(QXFrameCallback function, std::intptr_t argument)
+{
+    return frameCallbacks.RemovePreCallback(function, argument);
+}
+
+bool RQXRenderContext::AddPostRenderCallback(QXFrameCallback function, std::intptr_t argument, bool temporary,
+                                             bool beforeTransparent)
+{
+    return (beforeTransparent ? opaqueCallbacks : frameCallbacks)
+        .AddPostCallback(function, argument, CallbackFlags(temporary), manager);
+}
+
+bool RQXRenderContext::RemovePostRenderCallback(QXFrameCallback function, std::intptr_t argument)
+{
+    const bool wasAfterScene = frameCallbacks.RemovePostCallback(function, argument);
+    return opaqueCallbacks.RemovePostCallback(function, argument) || wasAfterScene;
+}
+
+bool RQXRenderContext::AddPostSpriteCallback(QXFrameCallback function, std::intptr_t argument, bool temporary)
+{
+    return spriteCallbacks.AddPostCallback(function, argument, CallbackFlags(temporary), manager);
+}
+
+bool RQXRenderContext::RemovePostSpriteCallback(QXFrameCallback function, std::intptr_t argument)
+{
+    return spriteCallbacks.RemovePostCallback(function, argument);
+}
