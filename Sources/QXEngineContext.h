@@ -280,10 +280,18 @@ private:
     void RebuildEventLists();
     void QueueDeletion(const QXObjectId* ids, int count, const QXDependencyOptions* dependencies,
                        std::uint32_t flags);
+
+    /// One event on its way, with the managers that are to hear it. Null for those who have left since.
+    struct EventWalk
+    {
+        JxArray<QXBaseManager*> managers;
+        EventWalk* outer;
+    };
     template <typename Call>
-    void Dispatch(std::uint32_t event, const char* eventName, Call call);
+    void Dispatch(std::uint32_t event, const char* eventName, Call call, bool timed = false);
     template <typename Call>
     void DispatchTimed(std::uint32_t event, const char* eventName, Call call);
+    void LeaveEventWalks(const QXBaseManager* manager);
 
     JxMemoryPools* memoryPools;
     JxArray<QXBaseManager*> managers; ///< one per GUID, in order of registration
@@ -300,6 +308,7 @@ private:
     QXPathManager* pathManager = nullptr;
     mutable QXBaseManager* renderManager = nullptr; ///< kept once found
     QXBaseManager* managerBeingCalled = nullptr;
+    EventWalk* eventWalks = nullptr; ///< the innermost one
 
     QXObjectId currentLevel = 0;
     QXRenderContext* mainRenderContext = nullptr;

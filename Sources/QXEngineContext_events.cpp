@@ -8,6 +8,7 @@
 #include "Sources/QXPathManager.h"
 #include "Sources/QXRenderContextOwner.h"
 #include "Sources/QXResult.h"
+#include "Sources/QXScopedValue.h"
 #include "Sources/QXTimeManager.h"
 #include "Sources/QXVariableManager.h"
 #include "mathlib/JxTimer.h"
@@ -47,6 +48,18 @@ void QXEngineContext::ForgetManager(QXBaseManager* manager)
     managers.EraseValue(manager);
     for (JxArray<QXBaseManager*>& list : eventLists)
         list.EraseValue(manager);
+    LeaveEventWalks(manager);
+}
+
+// A manager made later may stand at the same address, so the walks can't find out for themselves.
+void QXEngineContext::LeaveEventWalks(const QXBaseManager* manager)
+{
+    for (EventWalk* walk = eventWalks; walk != nullptr; walk = walk->outer) {
+        for (QXBaseManager*& called : walk->managers) {
+            if (called == manager)
+                called = nullptr;
+        }
+    }
 }
 
 void QXEngineContext::ActivateManager(QXBaseManager* manager, bool activate)
@@ -60,6 +73,7 @@ void QXEngineContext::ActivateManager(QXBaseManager* manager, bool activate)
         holder->QXEnd();
         managers.EraseValue(holder);
         inactiveManagers.PushBack(holder);
+        LeaveEventWalks(holder);
     }
     if (activate) {
         managers.PushBack(manager);
@@ -135,38 +149,37 @@ QXBaseManager* QXEngineContext::GetRenderManager() const
     return renderManager;
 }
 
-// Handlers may register, activate or delete managers: the walk goes over a copy and leaves out who has gone
-// since.
+// Handlers may register, activate or delete managers, so the walk goes over a copy of the list.
 template <typename Call>
-void QXEngineContext::Dispatch(std::uint32_t event, const char* eventName, Call call)
+void QXEngineContext::Dispatch(std::uint32_t event, const char* eventName, Call call, bool timed)
 {
     int bit = 0;
     while (event >> bit != 1)
         ++bit;
-    const JxArray<QXBaseManager*> called = eventLists[bit];
-    QXBaseManager* outer = managerBeingCalled;
-    for (QXBaseManager* manager : called) {
-        if (!managers.Contains(manager))
+    EventWalk walk{eventLists[bit], eventWalks};
+    const QXScopedValue<EventWalk*> walkScope(eventWalks, &walk);
+    const QXScopedValue<QXBaseManager*> calledScope(managerBeingCalled, nullptr);
+    for (QXBaseManager*& manager : walk.managers) {
+        if (manager == nullptr)
             continue;
         managerBeingCalled = manager;
+        JxCycleTimer timer;
+        if (timed)
+            timer.Start();
         try {
             call(*manager);
         } catch (...) {
-            ConsolePrintf("[%s] Error : %s", managers.Contains(manager) ? manager->GetName() : "", eventName);
+            ConsolePrintf("[%s] Error : %s", manager != nullptr ? manager->GetName() : "", eventName);
         }
+        if (timed && manager != nullptr)
+            manager->AddProfileTime(timer.ElapsedMilliseconds());
     }
-    managerBeingCalled = outer;
 }
 
 template <typename Call>
 void QXEngineContext::DispatchTimed(std::uint32_t event, const char* eventName, Call call)
 {
-    Dispatch(event, eventName, [&](QXBaseManager& manager) {
-        JxCycleTimer timer;
-        timer.Start();
-        call(manager);
-        manager.AddProfileTime(timer.ElapsedMilliseconds());
-    });
+    Dispatch(event, eventName, call, true);
 }
 
 void QXEngineContext::DispatchObjectsToBeDeleted(const QXObjectId* ids, int count)

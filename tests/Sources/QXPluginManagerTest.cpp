@@ -1,16 +1,25 @@
 #include "Sources/QXPluginManager.h"
 
+#include "Sources/QXAttributeManager.h"
+#include "Sources/QXBeObject.h"
+#include "Sources/QXBitmapSettings.h"
+#include "Sources/QXClassDefinition.h"
 #include "Sources/QXDeclarations.h"
+#include "Sources/QXFile.h"
+#include "Sources/QXMediaObject.h"
 #include "Sources/QXParameterManager.h"
 #include "Sources/QXResult.h"
 #include "Sources/QXVariableManager.h"
+#include "behavior/QXBehavior.h"
 #include "behavior/QXBehaviorPrototype.h"
 #include "behavior/QXObjectDeclaration.h"
 #include "tests/support/EngineTest.h"
 #include "tests/support/FakeImageReader.h"
+#include "tests/support/TempFolder.h"
 
 namespace {
 constexpr QXGuid BlockGuid = {7, 7};
+constexpr QXGuid DeclaredType = {20, 1};
 
 class QXPlugins : public EngineTest
 {
@@ -169,6 +178,91 @@ TEST_F(QXPlugins, StartAndEndWithEachContext)
     startLog.clear();
     QXDeleteContext(first);
     EXPECT_EQ(startLog, "----");
+}
+
+/// A picture that is saved in its own format, in that of the context, or as it came.
+class Picture : public QXBeObject, public QXMediaObject
+{
+public:
+    using QXBeObject::QXBeObject;
+    QXClassId ClassId() const override { return QXClassIds::Texture; }
+    const QXDataReader* GetMediaReader() const override { return nullptr; }
+    int GetPictureSaveOption() const override { return saveOption; }
+    QXGuid GetPictureReaderGuid() const override { return {11, 0}; }
+
+    int saveOption = 0;
+};
+
+TEST_F(QXPlugins, AreListedInTheFilesThatNeedThem)
+{
+    QXClassCallbacks callbacks;
+    callbacks.create = QXCreateObjectOf<Picture>;
+    callbacks.release = QXReleaseObjectOf<Picture>;
+    QXRegisterClass("Picture", QXClassIds::Texture, QXClassIds::BeObject, callbacks);
+    QXBuildClassHierarchy();
+
+    const auto registerPlugin = [this](std::uint32_t key, int type, const char* extension = "",
+                                       QXPluginEntry::ContextCallback init = nullptr,
+                                       QXDeclarationFunction declare = nullptr) {
+        const QXPluginEntry entry({key, 0}, QXFileExtension(extension), "", "", "", 1, init, nullptr, type);
+        plugins.RegisterPlugin(0, &entry, declare, nullptr);
+    };
+    registerPlugin(10, QXBitmapReaders, "one");
+    registerPlugin(11, QXBitmapReaders, "two");
+    registerPlugin(12, QXBitmapReaders, "three");
+    registerPlugin(13, QXSoundReaders, "wav");
+    registerPlugin(14, QXManagers);
+    registerPlugin(15, QXManagers);
+    registerPlugin(16, QXBuildingBlocks, "", nullptr, [](JxArray<QXObjectDeclaration*>& declared) {
+        declared.PushBack(Declare("Block", 1));
+        declared[0]->neededManagers.PushBack({14, 0});
+    });
+    registerPlugin(17, QXExtensions, "", [](QXEngineContext* started) {
+        started->GetParameterManager()->RegisterEnumType(DeclaredType, "Declared", "One");
+        return started->GetAttributeManager()->RegisterAttributeType("Used", {}, QXClassIds::BeObject, 0);
+    });
+    registerPlugin(18, QXExtensions, "", [](QXEngineContext* started) {
+        return started->GetAttributeManager()->RegisterAttributeType("Never", {}, QXClassIds::BeObject,
+                                                                     QXAttributeFlags::NotSaved);
+    });
+    MakeContext();
+
+    const TempFolder folder;
+    const auto file = context->CreateSceneFile();
+    const auto needed = [&] {
+        plugins.CollectFileDependencies(file.get());
+        std::vector<std::vector<std::uint32_t>> listed;
+        for (const QXPluginDependency& dependency : file->GetPluginDependencies()) {
+            listed.push_back({static_cast<std::uint32_t>(dependency.category)});
+            for (const QXGuid& guid : dependency.guids)
+                listed.back().push_back(guid.first);
+        }
+        return listed;
+    };
+    using Listed = std::vector<std::vector<std::uint32_t>>;
+    file->BeginSave(folder.File("a.zko").c_str(), ~0u);
+    EXPECT_EQ(needed(), Listed{});
+
+    auto* picture = Create<Picture>(QXClassIds::Texture);
+    file->AddObject(picture, ~0u);
+    EXPECT_EQ(needed(), Listed{});
+    picture->saveOption = 2; // a format of its own
+    EXPECT_EQ(needed(), (Listed{{0, 11}}));
+    picture->saveOption = 3; // the context's format
+    context->GetDefaultBitmapSettings()->reader = {12, 0};
+    EXPECT_EQ(needed(), Listed{});
+    context->SetBitmapSaveOptions(2);
+    EXPECT_EQ(needed(), (Listed{{0, 12}}));
+
+    JxString included = folder.Write("a.WAV", "sound").c_str();
+    file->AddIncludedFile(included, -1);
+    file->AddObject(context->CreateParameterOutByGuid(nullptr, DeclaredType, false), ~0u);
+    EXPECT_EQ(needed(), (Listed{{0, 12}, {1, 13}, {7, 17}}));
+
+    auto* block = Create<QXBehavior>(QXClassIds::Behavior);
+    block->GetFunction()->prototype = BlockGuid;
+    file->AddObject(block, ~0u);
+    EXPECT_EQ(needed(), (Listed{{0, 12}, {1, 13}, {3, 14}, {4, 16, BlockGuid.first}, {7, 17}}));
 }
 
 TEST(QXPluginEntryTest, CutsExtensions)
