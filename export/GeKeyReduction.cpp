@@ -29,8 +29,8 @@ bool IsCloser(const Sample& a, const Sample& b, float threshold)
                       [threshold](float x, float y) { return std::abs(x - y) < threshold; });
 }
 
-/// Finds the keys that aren't missed: from the second on, each one goes whose time has nearly the same value
-/// without it and without those that went before. Answers how many went.
+/// Finds the keys that aren't missed: from the second on, each one goes without which the curve still passes
+/// close to it and to those that went just before: small changes would otherwise add up. Answers how many went.
 int ReduceControllerKeys(QXAnimController& controller, float threshold)
 {
     QXAnimControllerSet scratch;
@@ -46,9 +46,12 @@ int ReduceControllerKeys(QXAnimController& controller, float threshold)
             around->InsertKey(controller.FetchKey(kept[j]));
         for (int j = i + 1; j < std::min(i + 3, count); ++j)
             around->InsertKey(controller.FetchKey(j));
-        const float time = controller.FetchKey(i)->time;
-        if (!IsCloser(SampleOf(controller, time), SampleOf(*around, time), threshold))
-            kept.PushBack(i);
+        // Ends with the first key that is missed.
+        for (int gone = i; gone > kept[kept.Count() - 1]; --gone) {
+            const float time = controller.FetchKey(gone)->time;
+            if (!IsCloser(SampleOf(controller, time), SampleOf(*around, time), threshold))
+                kept.PushBack(i);
+        }
     }
     if (kept.Count() == count)
         return 0;

@@ -49,25 +49,29 @@ std::vector<float> TimesOf(QXAnimController& controller)
     return times;
 }
 
-/// The plain way: a copy of the whole controller, in which each key is taken out and put back when it is
-/// missed.
+/// The plain way: a copy of the whole controller, in which each key is taken out and put back when it or one
+/// that went just before is missed.
 std::vector<float> ReducePlainly(QXAnimController& controller, QXAnimController& trial, float threshold)
 {
     trial.CopyKeysFrom(controller);
     int place = 1;
+    int lastKept = 0;
     for (int i = 1; i < controller.GetKeyCount(); ++i) {
-        const float time = controller.FetchKey(i)->time;
-        std::array<float, 4> with{};
-        std::array<float, 4> without{};
-        controller.SampleAt(time, with.data());
         trial.DeleteKey(place);
-        trial.SampleAt(time, without.data());
         bool isMissed = false;
-        for (std::size_t c = 0; c < 4; ++c)
-            isMissed |= !(std::abs(with[c] - without[c]) < threshold);
+        for (int gone = lastKept + 1; gone <= i; ++gone) {
+            const float time = controller.FetchKey(gone)->time;
+            std::array<float, 4> with{};
+            std::array<float, 4> without{};
+            controller.SampleAt(time, with.data());
+            trial.SampleAt(time, without.data());
+            for (std::size_t c = 0; c < 4; ++c)
+                isMissed |= !(std::abs(with[c] - without[c]) < threshold);
+        }
         if (isMissed) {
             trial.InsertKey(controller.FetchKey(i));
             ++place;
+            lastKept = i;
         }
     }
     return TimesOf(trial);
@@ -83,6 +87,22 @@ TEST_F(GeKeyReduction, TakesOutKeysThatAreNotMissed)
     EXPECT_EQ(scene->ReduceKeys(animation, 0.5f), 1);
     EXPECT_EQ(TimesOf(*position), (std::vector<float>{0, 2}));
     EXPECT_EQ(scene->ReduceKeys(nullptr, 1), -1);
+}
+
+TEST_F(GeKeyReduction, SmallChangesDontAddUp)
+{
+    std::vector<QXVectorKey> circle;
+    for (int i = 0; i <= 100; ++i) {
+        const float angle = 0.0628f * static_cast<float>(i);
+        circle.push_back({static_cast<float>(i), {5 * std::cos(angle), 5 * std::sin(angle), 0}});
+    }
+    QXAnimController* position = Fill(QXControllerType::LinearPosition, circle);
+    EXPECT_GT(scene->ReduceKeys(animation, 1), 90);
+    for (const QXVectorKey& key : circle) {
+        JxVec3 place;
+        position->SampleAt(key.time, &place);
+        EXPECT_LT(JxLengthVec3(place - key.value), 1.5f) << key.time;
+    }
 }
 
 TEST_F(GeKeyReduction, ThresholdsForPlacesLeaveTurnsAndOtherUnitsAlone)
