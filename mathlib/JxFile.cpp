@@ -54,12 +54,15 @@ JxFile::~JxFile()
 
 bool JxFile::Open(const char* name, std::uint32_t mode)
 {
-    JxString path(name);
-    path.BlankInvalidPathChars();
+    const JxString asGiven(name); // closing may end what the name belongs to
     Close();
 
     const char* openText = OpenText(mode);
-    file = SystemOpenFile(path.CStr(), openText);
+    file = SystemOpenFile(asGiven.CStr(), openText);
+    JxString allowed = asGiven;
+    allowed.BlankInvalidPathChars();
+    if (!file && allowed != asGiven)
+        file = SystemOpenFile(allowed.CStr(), openText);
     isText = std::strchr(openText, 'b') == nullptr;
     return file && !std::ferror(file);
 }

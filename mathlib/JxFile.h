@@ -32,7 +32,8 @@ public:
     JxFile(const JxFile&) = delete;
     JxFile& operator=(const JxFile&) = delete;
 
-    /// Characters that file names can't hold count as blanks. A mode that JxFileMode doesn't name reads.
+    /// Where that name can't be opened, characters that other systems forbid count as blanks. A mode that
+    /// JxFileMode doesn't name reads.
     virtual bool Open(const char* name, std::uint32_t mode);
 
     /// False when what was written didn't all arrive on the disk.
