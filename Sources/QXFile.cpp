@@ -482,6 +482,5 @@ QXResult QXSceneFile::WriteFile()
         includedFiles.PushBack(thumbnail);
     for (int i = 0; complete && i < includedFiles.Count(); ++i)
         complete = QXWriteIncludedFile(stream, includedFiles[i]);
-    stream.Close();
-    return complete ? +QXResults::Ok : +QXResults::NotEnoughDiskPlace;
+    return stream.Close(complete) ? +QXResults::Ok : +QXResults::NotEnoughDiskPlace;
 }

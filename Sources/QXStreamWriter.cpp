@@ -1,7 +1,17 @@
 #include "Sources/QXStreamWriter.h"
 
+#include "platform/system/SystemFiles.h"
+
 int QXFileStreamWriter::Open(const char* name)
 {
+    target = name;
+    part = target;
+    part.AppendText(".part");
+    if (SystemCanReplaceFile(target.CStr()) && !SystemNameIsTaken(part.CStr()) &&
+        file.Open(part.CStr(), JxFileMode::Write))
+        return 1;
+    // A device, a link, or a folder that takes no further file.
+    part = "";
     return file.Open(name, JxFileMode::Write);
 }
 
@@ -11,16 +21,25 @@ int QXFileStreamWriter::Write(const void* buffer, int size)
     return size == 0 || (file.Write(buffer, size) == size && file.Flush() == 0);
 }
 
-void QXFileStreamWriter::Close()
+bool QXFileStreamWriter::Close(bool isComplete)
 {
-    file.Close();
+    const bool isWritten = file.Close() && isComplete;
+    if (part.IsEmpty())
+        return isWritten;
+    if (isWritten && SystemReplaceFile(part.CStr(), target.CStr()))
+        return true;
+    SystemDeleteTree(part.CStr());
+    return false;
 }
 
 int QXFileStreamWriter::TestAppend(const char* name)
 {
+    const bool isNew = !SystemNameIsTaken(name);
     JxFile test;
     if (!test.Open(name, JxFileMode::Append))
         return 0;
     test.Close();
+    if (isNew)
+        SystemDeleteTree(name);
     return 1;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "mathlib/JxFile.h"
+#include "mathlib/JxString.h"
 
 /// Where the scene-file writer puts its bytes.
 class QXStreamWriter
@@ -11,8 +12,10 @@ public:
     virtual int Open(const char* name) = 0;
     /// 0 unless all bytes have reached the file.
     virtual int Write(const void* buffer, int size) = 0;
-    virtual void Close() = 0;
-    /// Whether a file of that name can be written; leaves its content as it is.
+    /// Ends the file. One that isn't complete goes, and what stood in its place before stays. False when the
+    /// file isn't there afterwards.
+    virtual bool Close(bool isComplete) = 0;
+    /// Whether a file of that name can be written; leaves everything as it is.
     virtual int TestAppend(const char* name) = 0;
 };
 
@@ -21,9 +24,11 @@ class QXFileStreamWriter final : public QXStreamWriter
 public:
     int Open(const char* name) override;
     int Write(const void* buffer, int size) override;
-    void Close() override;
+    bool Close(bool isComplete) override;
     int TestAppend(const char* name) override;
 
 private:
     JxFile file;
+    JxString target;
+    JxString part; ///< takes the target's place at the end; empty when the target itself is written
 };

@@ -7,6 +7,7 @@
 #include <system_error>
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 std::string SystemPath(const char* name)
 {
@@ -32,6 +33,28 @@ std::uint32_t SystemFileMode(const char* name)
 {
     struct stat status = {};
     return stat(SystemPath(name).c_str(), &status) == 0 ? status.st_mode : 0;
+}
+
+bool SystemNameIsTaken(const char* name)
+{
+    struct stat status = {};
+    return lstat(SystemPath(name).c_str(), &status) == 0;
+}
+
+bool SystemCanReplaceFile(const char* name)
+{
+    struct stat status = {};
+    if (lstat(SystemPath(name).c_str(), &status) != 0)
+        return true;
+    return S_ISREG(status.st_mode) && status.st_nlink == 1 && status.st_uid == geteuid();
+}
+
+bool SystemReplaceFile(const char* file, const char* replaced)
+{
+    constexpr std::uint32_t Rights = 07777;
+    if (const std::uint32_t mode = SystemFileMode(replaced))
+        chmod(SystemPath(file).c_str(), mode & Rights);
+    return std::rename(SystemPath(file).c_str(), SystemPath(replaced).c_str()) == 0;
 }
 
 bool SystemMakeFolder(const char* name, bool isPrivate)

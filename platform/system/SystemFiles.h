@@ -14,6 +14,16 @@ std::FILE* SystemOpenFile(const char* name, const char* mode);
 /// Mode bits of an existing file or folder, 0 when there is none of that name.
 std::uint32_t SystemFileMode(const char* name);
 
+/// Whether there is anything of that name, be it a link that leads nowhere.
+bool SystemNameIsTaken(const char* name);
+
+/// Whether a file can take the place of what has the name without a loss: nothing stands there, or a plain
+/// file of this user alone.
+bool SystemCanReplaceFile(const char* name);
+
+/// Puts a file in the place of another, whose rights it gets. At no time is there neither of them.
+bool SystemReplaceFile(const char* file, const char* replaced);
+
 /// Makes one folder; its parent must exist. A private one is open to this user alone.
 bool SystemMakeFolder(const char* name, bool isPrivate = false);
 

@@ -39,7 +39,7 @@ public:
         content.insert(content.end(), bytes, bytes + size);
         return content.size() <= limit;
     }
-    void Close() override {}
+    bool Close(bool isComplete) override { return isComplete; }
     int TestAppend(const char*) override { return 1; }
 
     Bytes content;

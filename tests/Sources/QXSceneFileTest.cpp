@@ -12,9 +12,13 @@
 #include "tests/support/SceneFileReader.h"
 #include "tests/support/TempFolder.h"
 
+#include <csignal>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <stdexcept>
+
+#include <sys/resource.h>
 
 namespace {
 constexpr std::uint32_t Everything = ~0u;
@@ -215,6 +219,42 @@ TEST_F(QXSceneFileTest, SaysWhatWentWrongAndSavesAgain)
     EXPECT_FALSE(context->IsSaving());
     EXPECT_EQ(Save(PathOf("good.zko"), {object}), 0);
     EXPECT_EQ(SceneFileReader(PathOf("good.zko")).objects.size(), 1u);
+}
+
+TEST_F(QXSceneFileTest, AFullDiskLeavesWhatStoodThere)
+{
+    QXObject* object = Create(QXClassIds::BeObject, "Object");
+    ASSERT_EQ(Save(PathOf("old.zko"), {object}), 0);
+    const std::string old = Content(PathOf("old.zko"));
+
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit usual{};
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit full{old.size() / 2, usual.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    const QXResult overOld = Save(PathOf("old.zko"), {object, object});
+    const QXResult asNew = Save(PathOf("new.zko"), {object});
+    setrlimit(RLIMIT_FSIZE, &usual);
+
+    EXPECT_EQ(overOld, -49);
+    EXPECT_EQ(asNew, -49);
+    EXPECT_EQ(Content(PathOf("old.zko")), old);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path), {}), 1);
+}
+
+TEST_F(QXSceneFileTest, AReplacedFileKeepsItsRightsAndLinks)
+{
+    constexpr auto OwnerAlone = std::filesystem::perms::owner_read | std::filesystem::perms::owner_write;
+    QXObject* object = Create(QXClassIds::BeObject, "Object");
+    std::ofstream(PathOf("old.zko")) << "old";
+    std::filesystem::permissions(PathOf("old.zko"), OwnerAlone);
+    std::filesystem::create_symlink("old.zko", PathOf("link.zko"));
+    for (const char* name : {"old.zko", "link.zko"}) {
+        ASSERT_EQ(Save(PathOf(name), {object}), 0);
+        EXPECT_TRUE(std::filesystem::is_symlink(PathOf("link.zko")));
+        EXPECT_EQ(SceneFileReader(PathOf("old.zko")).objects.size(), 1u);
+        EXPECT_EQ(std::filesystem::status(PathOf("old.zko")).permissions(), OwnerAlone);
+    }
 }
 
 TEST_F(QXSceneFileTest, CarriesFilesAlongByTheirNames)
