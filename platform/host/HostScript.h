@@ -34,6 +34,7 @@ public:
     int ToInt() const;
     float ToFloat() const;
     const std::string& ToText() const;
+    bool IsText() const { return std::holds_alternative<std::string>(content); }
 
     /// As the listener shows it.
     std::string Print() const;

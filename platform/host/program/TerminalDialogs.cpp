@@ -55,10 +55,19 @@ void TerminalDialogs::Use(Dialog& dialog)
         if (control.kind == ControlKind::TextView && control.visible)
             std::printf("%s\n", control.text.c_str());
 
-    for (const Setting& setting : settings)
-        if (const DialogControl* control = dialog.Find(setting.control))
+    for (Setting& setting : settings)
+        if (const DialogControl* control = dialog.Find(setting.control)) {
+            setting.isUsed = true;
             if (!Apply(dialog, *control, setting.value))
                 std::printf("Control %d can't be set to \"%s\".\n", setting.control, setting.value.c_str());
+        }
+}
+
+void TerminalDialogs::ListUnusedSettings() const
+{
+    for (const Setting& setting : settings)
+        if (!setting.isUsed)
+            std::printf("No dialog with a control %d was shown.\n", setting.control);
 }
 
 void TerminalDialogs::Read(const std::string& text, const std::string& caption)

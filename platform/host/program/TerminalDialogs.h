@@ -15,10 +15,14 @@ public:
     {
         int control = 0;
         std::string value{};
+        bool isUsed = false;
     };
 
     explicit TerminalDialogs(std::vector<Setting> settings);
     ~TerminalDialogs() override;
+
+    /// Tells of settings whose control no dialog had.
+    void ListUnusedSettings() const;
 
     void Use(Dialog& dialog) override;
     void Read(const std::string& text, const std::string& caption) override;

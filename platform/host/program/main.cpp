@@ -8,10 +8,12 @@
 #include "platform/host/program/TerminalDialogs.h"
 #include "platform/system/SystemModules.h"
 
+#include <charconv>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <optional>
+#include <string_view>
 
 namespace {
 
@@ -36,6 +38,17 @@ struct CommandLine
     bool suppressPrompts = false;
 };
 
+/// False unless the text is a number, "=" and a value.
+bool ReadSetting(std::string_view text, TerminalDialogs::Setting& setting)
+{
+    const char* end = text.data() + text.size();
+    auto [stop, error] = std::from_chars(text.data(), end, setting.control);
+    if (error != std::errc() || stop == end || *stop != '=')
+        return false;
+    setting.value.assign(stop + 1, end);
+    return true;
+}
+
 /// No value when the line can't be read.
 std::optional<CommandLine> ReadCommandLine(int count, char** arguments)
 {
@@ -57,10 +70,7 @@ std::optional<CommandLine> ReadCommandLine(int count, char** arguments)
                 line.plugin = next;
             else if (word == "--data")
                 line.data = next;
-            else if (std::string setting = next; word == "--set" && setting.find('=') != std::string::npos) {
-                std::size_t equals = setting.find('=');
-                line.settings.push_back({std::atoi(setting.c_str()), setting.substr(equals + 1)});
-            } else
+            else if (word != "--set" || !ReadSetting(next, line.settings.emplace_back()))
                 return {};
         }
     }
@@ -119,12 +129,16 @@ int Export(const CommandLine& line)
     std::optional<ScriptCall> call;
     if (line.words[0] == "script") {
         call = ReadScript(line.words[2]);
-        fileName = call->arguments.empty() ? std::string() : call->arguments[0].ToText();
+        if (!call->arguments.empty() && call->arguments[0].IsText())
+            fileName = call->arguments[0].ToText();
     }
     FileWatch target(fileName);
-    if (call)
-        std::printf("%s\n", RunScript(*call)->Print().c_str());
-    else if (!plugin->ExportScene(fileName, line.suppressPrompts, line.selectedOnly))
+    if (call) {
+        std::string result = RunScript(*call)->Print();
+        const std::string& said = GetScriptThread(thread_locals_index).listener.Text();
+        bool inLine = !said.empty() && said.back() != '\n';
+        std::printf("%s%s\n", inLine ? "\n" : "", result.c_str());
+    } else if (!plugin->ExportScene(fileName, line.suppressPrompts, line.selectedOnly))
         std::fprintf(stderr, "The plug-in writes no files of that kind.\n");
 
     if (!target.WasWritten()) {
@@ -177,6 +191,7 @@ int main(int count, char** arguments)
     try {
         TerminalDialogs dialogs(line->settings);
         status = Export(*line);
+        dialogs.ListUnusedSettings();
     } catch (const ScriptError& error) {
         std::fprintf(stderr, "%s\n", error.what());
     }
