@@ -30,7 +30,7 @@ bool IsCloser(const Sample& a, const Sample& b, float threshold)
 }
 
 /// Finds the keys that aren't missed: from the second on, each one goes without which the curve still passes
-/// close to it and to those that went just before: small changes would otherwise add up. Answers how many went.
+/// close to it and to those that went just before, so that small changes don't add up. Answers how many went.
 int ReduceControllerKeys(QXAnimController& controller, float threshold)
 {
     QXAnimControllerSet scratch;

@@ -6,6 +6,7 @@
 #include "platform/host/HostScript.h"
 #include "platform/host/SampleScene.h"
 #include "platform/host/program/TerminalDialogs.h"
+#include "platform/system/SystemFiles.h"
 #include "platform/system/SystemModules.h"
 
 #include <charconv>
@@ -14,6 +15,8 @@
 #include <filesystem>
 #include <optional>
 #include <string_view>
+
+#include <unistd.h>
 
 namespace {
 
@@ -102,6 +105,8 @@ public:
         return now && now != before;
     }
 
+    std::uintmax_t Size() const { return std::filesystem::file_size(file); }
+
 private:
     std::optional<std::filesystem::file_time_type> Time() const
     {
@@ -132,7 +137,7 @@ int Export(const CommandLine& line)
         if (!call->arguments.empty() && call->arguments[0].IsText())
             fileName = call->arguments[0].ToText();
     }
-    FileWatch target(fileName);
+    FileWatch target(SystemPath(fileName.c_str()));
     if (call) {
         std::string result = RunScript(*call)->Print();
         const std::string& said = GetScriptThread(thread_locals_index).listener.Text();
@@ -145,7 +150,7 @@ int Export(const CommandLine& line)
         std::fprintf(stderr, "No file was written.\n");
         return EXIT_FAILURE;
     }
-    std::printf("%s: %ju bytes\n", fileName.c_str(), std::filesystem::file_size(fileName));
+    std::printf("%s: %ju bytes\n", fileName.c_str(), target.Size());
     return EXIT_SUCCESS;
 }
 
@@ -175,6 +180,11 @@ int main(int count, char** arguments)
     std::filesystem::path settings = std::filesystem::absolute(line->data / "settings");
     std::error_code ignored;
     std::filesystem::create_directories(settings, ignored);
+    if (access(settings.c_str(), W_OK) != 0 || access(line->data.c_str(), W_OK) != 0) {
+        std::fprintf(stderr, "%s can't keep settings and maps. Name another folder with --data.\n",
+                     line->data.c_str());
+        return EXIT_FAILURE;
+    }
     host->SetFolder(Interface::PluginConfigFolder, settings.string());
     host->WatchProgress(ShowProgress);
     GetScriptThread(thread_locals_index).listener.ShowOnTerminal(true);
