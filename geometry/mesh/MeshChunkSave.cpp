@@ -298,14 +298,17 @@ void RQXMesh::SavePrimitives(QXChunk& chunk) const
     const bool isWide = std::max(vertices.Count(), faces.Count()) >= FirstWideCount;
     chunk.BeginSection(isWide ? Sections::WidePrimitives : Sections::Primitives);
     chunk.PutInt(groups.Count());
+    const JxArray<int> none;
     for (const std::unique_ptr<QXMaterialGroup>& group : groups) {
+        // The faces of patches get new numbers when they are loaded.
+        const JxArray<int>& faceList = IsMadeOfPatches() ? none : group->faceList;
         if (!isWide) {
             chunk.PutObject(group->material);
             PutNarrowed(chunk, group->vertexList);
             PutArray(chunk, group->indices);
             PutCounts(chunk, *group);
             chunk.PutDword(group->flags);
-            PutArray(chunk, group->faceList);
+            PutArray(chunk, faceList);
             PutArray(chunk, group->stripLengths);
             continue;
         }
@@ -320,7 +323,7 @@ void RQXMesh::SavePrimitives(QXChunk& chunk) const
             PutCounts(chunk, primitive);
             PutArray(chunk, primitive.stripLengths);
         });
-        PutArray(chunk, group->faceList);
+        PutArray(chunk, faceList);
     }
 }
 

@@ -187,17 +187,19 @@ bool RQXMesh::BuildMaterialGroups()
     return true;
 }
 
-void RQXMesh::TakeGroupStrips(std::vector<JxArray<std::uint16_t>> strips)
+void RQXMesh::TakeGroupIndices(std::vector<JxArray<std::uint16_t>> lists, QXPrimitiveType type)
 {
     ClearGroupLists();
     ListFacesByGroup();
     for (int i = 0; i < groups.Count(); ++i) {
         QXMaterialGroup& group = *groups[i];
-        group.type = QXPrimitiveType::TriangleStrip;
-        group.indices = std::move(strips[static_cast<std::size_t>(i)]);
+        group.indices = std::move(lists[static_cast<std::size_t>(i)]);
         group.indexCount = group.indices.Count();
-        group.vertexCount = group.indices.IsEmpty() ? 0 : vertices.Count();
-        if (group.vertexCount != 0)
+        if (group.indexCount == 0)
+            continue;
+        group.type = type;
+        group.vertexCount = vertices.Count();
+        if (i > 0)
             group.CompactVertices(vertices.Count());
     }
     meshFlags &= ~Flags::DrawsFaceIndexes;

@@ -283,9 +283,9 @@ protected:
     /// Leaves only group 0, without faces.
     void ResetGroups();
     void EnsureGroups();
-    /// Takes the place of BuildMaterialGroups for faces that are known to hang together: one strip for each
-    /// group, with the numbers of the mesh's vertices.
-    void TakeGroupStrips(std::vector<JxArray<std::uint16_t>> strips);
+    /// Takes the place of BuildMaterialGroups for faces that are known to hang together: what each group is
+    /// drawn from, as numbers of the mesh's vertices.
+    void TakeGroupIndices(std::vector<JxArray<std::uint16_t>> lists, QXPrimitiveType type);
     void MoveFaces(int fromGroup, int toGroup);
     /// Its faces lose their material.
     void RemoveGroup(int group);

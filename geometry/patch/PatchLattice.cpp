@@ -29,13 +29,27 @@ int PatchLattice::PlaceOnSide(int side, int step) const
     }
 }
 
-JxArray<int> PatchLattice::MakeStrip() const
+JxArray<int> PatchLattice::MakeIndices() const
 {
     JxArray<int> strip;
     const auto add = [&](int row, int column, int times = 1) {
         for (; times > 0; --times)
             strip.PushBack(PlaceAt(row, column));
     };
+    if (segments == 1 && sides == QXPatch::Triangle) {
+        add(1, 0);
+        add(0, 1);
+        add(0, 0);
+        return strip;
+    }
+    if (segments == 1) {
+        add(0, 0);
+        add(1, 0);
+        add(0, 1, 2);
+        add(1, 0);
+        add(1, 1);
+        return strip;
+    }
     // Repeated places make triangles without area, which lead from one row to the next.
     if (sides == QXPatch::Quad) {
         for (int row = 0; row < segments; ++row) {

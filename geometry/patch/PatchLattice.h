@@ -46,9 +46,9 @@ public:
             }
     }
 
-    /// The same triangles, in the same order, as one strip. Its length is even, so that another one may
-    /// follow. For sides of at least two segments.
-    JxArray<int> MakeStrip() const;
+    /// The same triangles, in the same order: as one strip, or one by one when the sides aren't cut. The
+    /// length of a strip is even, so that another one may follow.
+    JxArray<int> MakeIndices() const;
 
 private:
     struct Weights

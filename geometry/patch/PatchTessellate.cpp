@@ -19,6 +19,8 @@ namespace {
 constexpr int VertexLimit = 65000;
 constexpr int FaceLimit = 30000;
 
+constexpr int IndexableVertices = 0x10000;
+
 /// Whether some vertices belong to no patch. Told once, since every mesh of such a scene has them.
 void WarnOfUnusedPoints(const RQXPatchMesh& mesh, const PatchTopology& topology)
 {
@@ -44,8 +46,9 @@ public:
 
     void PlaceVertices(bool buildFaces);
     void BuildNormals();
-    /// What the faces of each of the mesh's groups are drawn from; empty for patches that aren't cut.
-    std::vector<JxArray<std::uint16_t>> TakeStrips();
+    /// What the faces of each of the mesh's groups are drawn from. Empty when no faces were made, and when 16
+    /// bits can't number the vertices.
+    std::vector<JxArray<std::uint16_t>> TakeGroupIndices();
 
 private:
     const PatchLattice& LatticeOf(const QXPatch& patch) const
@@ -60,7 +63,7 @@ private:
     int VertexOnSide(int patch, int side, int step) const;
     void PlacePatch(int patch);
     void AddFaces(int patch);
-    void AddStrip(const JxArray<int>& places, std::size_t group);
+    void AddIndices(const JxArray<int>& places, std::size_t group);
 
     RQXPatchMesh& mesh;
     const PatchModel& model;
@@ -68,9 +71,9 @@ private:
     const int segments;
     std::optional<PatchLattice> triangles;
     std::optional<PatchLattice> quads;
-    JxArray<int> triangleStrip;
-    JxArray<int> quadStrip;
-    std::vector<JxArray<std::uint16_t>> strips; ///< by group
+    JxArray<int> triangleIndices;
+    JxArray<int> quadIndices;
+    std::vector<JxArray<std::uint16_t>> groupIndices;
     JxArray<int> runStarts;
     int nextInterior;
     int nextFace = 0;
@@ -81,13 +84,13 @@ RQXPatchMesh::Tessellation::Tessellation(RQXPatchMesh& mesh)
     : mesh(mesh), model(mesh.model), topology(mesh.topology), segments(mesh.iterationCount + 1),
       nextInterior(topology.vertices.Count())
 {
-    if (topology.triangleCount != 0)
+    if (topology.triangleCount != 0) {
         triangles.emplace(QXPatch::Triangle, segments);
-    if (topology.quadCount != 0)
+        triangleIndices = triangles->MakeIndices();
+    }
+    if (topology.quadCount != 0) {
         quads.emplace(QXPatch::Quad, segments);
-    if (segments > 1) {
-        triangleStrip = triangles ? triangles->MakeStrip() : JxArray<int>();
-        quadStrip = quads ? quads->MakeStrip() : JxArray<int>();
+        quadIndices = quads->MakeIndices();
     }
     runStarts.Reserve(topology.edges.Count());
     for (const PatchTopology::Edge& edge : topology.edges) {
@@ -177,29 +180,29 @@ void RQXPatchMesh::Tessellation::AddFaces(int index)
         corners[2] = static_cast<std::uint32_t>(vertexAt[c]);
         ++nextFace;
     });
-    if (segments > 1)
-        AddStrip(patch.type == QXPatch::Quad ? quadStrip : triangleStrip, group);
+    if (mesh.vertices.Count() <= IndexableVertices)
+        AddIndices(patch.type == QXPatch::Quad ? quadIndices : triangleIndices, group);
 }
 
-void RQXPatchMesh::Tessellation::AddStrip(const JxArray<int>& places, std::size_t group)
+void RQXPatchMesh::Tessellation::AddIndices(const JxArray<int>& places, std::size_t group)
 {
-    if (strips.size() <= group)
-        strips.resize(group + 1);
-    JxArray<std::uint16_t>& strip = strips[group];
+    if (groupIndices.size() <= group)
+        groupIndices.resize(group + 1);
+    JxArray<std::uint16_t>& indices = groupIndices[group];
     const auto vertex = [&](int place) { return static_cast<std::uint16_t>(vertexAt[place]); };
-    if (!strip.IsEmpty()) {
-        strip.PushBack(std::uint16_t{strip.Back()});
-        strip.PushBack(vertex(places[0]));
+    if (segments > 1 && !indices.IsEmpty()) {
+        indices.PushBack(std::uint16_t{indices.Back()});
+        indices.PushBack(vertex(places[0]));
     }
     for (const int place : places)
-        strip.PushBack(vertex(place));
+        indices.PushBack(vertex(place));
 }
 
-std::vector<JxArray<std::uint16_t>> RQXPatchMesh::Tessellation::TakeStrips()
+std::vector<JxArray<std::uint16_t>> RQXPatchMesh::Tessellation::TakeGroupIndices()
 {
-    if (!strips.empty())
-        strips.resize(static_cast<std::size_t>(mesh.groups.Count()));
-    return std::move(strips);
+    if (!groupIndices.empty())
+        groupIndices.resize(static_cast<std::size_t>(mesh.groups.Count()));
+    return std::move(groupIndices);
 }
 
 void RQXPatchMesh::Tessellation::BuildNormals()
@@ -229,7 +232,6 @@ void RQXPatchMesh::Tessellation::BuildNormals()
             vertices[i].normal = vertices[topology.vertices[i].point].normal;
 
     QXNormalizeVertexNormals(vertices.begin(), vertices.Count());
-    mesh.NormalsChanged();
     if (mesh.HasMeshFlag(QXMeshFlags::KeepsTangents))
         mesh.BuildTangentFrames();
 }
@@ -268,12 +270,11 @@ void RQXPatchMesh::TessellatePatches()
     meshFlags &= ~QXMeshFlags::FaceNormalsValid;
     if (buildFaces || (patchFlags & Flags::BuildsNormals) != 0)
         tessellation.BuildNormals();
-    if (std::vector<JxArray<std::uint16_t>> strips = tessellation.TakeStrips(); !strips.empty())
-        TakeGroupStrips(std::move(strips));
+    if (std::vector<JxArray<std::uint16_t>> indices = tessellation.TakeGroupIndices(); !indices.empty())
+        TakeGroupIndices(std::move(indices),
+                         iterationCount > 0 ? QXPrimitiveType::TriangleStrip : QXPrimitiveType::TriangleList);
     patchFlags |= Flags::Tessellated | Flags::FacesCurrent;
     PositionsChanged();
-    for (int channel = BaseChannel; channel < channels.Count(); ++channel)
-        UVsChanged(channel);
 }
 
 void RQXPatchMesh::SetIterationCount(int count)

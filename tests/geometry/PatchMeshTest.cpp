@@ -361,6 +361,34 @@ TEST_F(PatchMeshTest, APatchIsSavedWordForWord)
     EXPECT_EQ(std::vector(words.begin() + pointsEnd, words.end()), expected);
 }
 
+TEST_F(PatchMeshTest, WhatIsDrawnIsSavedInTheOrderOfThePatches)
+{
+    constexpr std::uint32_t flagsSection = 0x2000;
+    constexpr std::uint32_t primitivesSection = 0x400000;
+    struct Case
+    {
+        int iterations;
+        std::vector<std::uint32_t> indices;
+        std::vector<std::uint32_t> counts; ///< behind the type
+    };
+    for (const Case& test :
+         {Case{0, {12, 0x30000, 0x10001, 0x20003}, {4, 4, 6}},
+          Case{1, {28, 0x70000, 0x80004, 0x50001, 0x70005, 0x30007, 0x60008, 0x20005}, {5, 9, 14}}}) {
+        SCOPED_TRACE(test.iterations);
+        RQXPatchMesh* const mesh =
+            CreatePatches({{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}}, {{0, 1, 2, 3}});
+        mesh->SetIterationCount(test.iterations);
+        mesh->TessellatePatches();
+        const std::unique_ptr<QXChunk> chunk = mesh->SaveState(nullptr, WholeState);
+        std::vector<std::uint32_t> expected{1, 0, 0};
+        expected.insert(expected.end(), test.indices.begin(), test.indices.end());
+        expected.insert(expected.end(), test.counts.begin(), test.counts.end());
+        expected.insert(expected.end(), 3, 0);
+        EXPECT_EQ(SectionOf(*chunk, primitivesSection), expected);
+        EXPECT_EQ(SectionOf(*chunk, flagsSection), (std::vector<std::uint32_t>{0x802000E}));
+    }
+}
+
 TEST_F(PatchMeshTest, EverythingComesBack)
 {
     RQXPatchMesh* const mesh = CreateRow();
