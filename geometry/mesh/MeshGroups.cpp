@@ -53,6 +53,9 @@ void RQXMesh::ResetGroups()
 {
     groups.Clear();
     FindOrAddGroup(nullptr);
+    // Channels draw all faces again: their lists name materials of the past.
+    for (QXMeshChannel& channel : channels)
+        channel.materials.Free();
 }
 
 void RQXMesh::MoveFaces(int fromGroup, int toGroup)

@@ -1,3 +1,4 @@
+#include "Sources/QXFile.h"
 #include "Sources/QXVariableManager.h"
 #include "geometry/mesh/VertexSplitMap.h"
 #include "render/rasterizer/QXRasterizerObjects.h"
@@ -148,6 +149,22 @@ TEST_F(MeshTest, ChannelsDrawTheFacesTheyAreGiven)
     mesh->ReplaceMaterial(materials[0], nullptr);
     ASSERT_EQ(mesh->GetMaterialCount(), 1);
     EXPECT_FALSE(channel.IsPass());
+}
+
+TEST_F(MeshTest, ChannelsForgetMaterialsThatALoadedStateReplaces)
+{
+    QXMesh* const mesh = CreateWaves(2, 2);
+    for (int face = 0; face < 2; ++face)
+        mesh->SetFaceMaterial(face, CreateMaterial());
+    const int index = mesh->AddChannel(CreateMaterial(), true);
+    mesh->SetChannelFlags(index,
+                          QXChannelFlags::Active | QXChannelFlags::MayDrawGroups | QXChannelFlags::BaseUVs);
+    const int second[] = {1};
+    EXPECT_TRUE(mesh->SetChannelGroups(index, second, 1));
+    QXSceneFile file(context);
+    EXPECT_EQ(mesh->LoadState(CreateWaves(2, 2)->SaveState(nullptr, ~0u).get(), &file), 0);
+    EXPECT_EQ(mesh->GetMaterialCount(), 0);
+    EXPECT_EQ(mesh->GetChannelCount(), 1);
 }
 
 TEST_F(MeshTest, ADestroyedMeshGivesItsRasterizerIndexesBack)
