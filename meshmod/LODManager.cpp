@@ -2,6 +2,7 @@
 
 #include "Sources/QXAttributeManager.h"
 #include "Sources/QXEngineContext.h"
+#include "Sources/QXObjectCast.h"
 #include "Sources/QXRenderContext.h"
 #include "Sources/QXResult.h"
 #include "behavior/QXParameter.h"
@@ -9,12 +10,14 @@
 #include "entities/characters/Character.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/QXMesh.h"
+#include "geometry/patch/RQXPatchMesh.h"
 #include "mathlib/JxBox.h"
 #include "render/rasterizer/QXRenderStates.h"
 
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 /// Where a value stands between two limits, from 0 to 1. When they are no range, it is 0 or 1: the value lies
 /// below or above their middle.
@@ -31,6 +34,13 @@ static int ShareOf(int count, float share)
     return share > 0.0f ? static_cast<int>(std::min(double{share}, 1.0) * count) : 0;
 }
 
+/// How finely a patch mesh is tessellated: 5 steps for the full level 1.
+static int PatchStepsOf(float level)
+{
+    constexpr float Finest = 100.0f; // far more than a patch mesh takes
+    return level > 0.0f ? static_cast<int>(std::sqrt(std::min(level, Finest)) * 6.0f - 0.5f) : 0;
+}
+
 LODManager::LODManager(QXEngineContext* context) : QXBaseManager(context, Guid, CategoryName)
 {
     RegisterLODOptionsType(*context->GetParameterManager());
@@ -39,8 +49,9 @@ LODManager::LODManager(QXEngineContext* context) : QXBaseManager(context, Guid, 
 
 std::uint32_t LODManager::EventMask() const
 {
-    return QXManagerEvent::PostClearAll | QXManagerEvent::QXInit | QXManagerEvent::EventBit17 |
-           QXManagerEvent::OnPause | QXManagerEvent::OnResume | QXManagerEvent::PreRender;
+    return QXManagerEvent::ObjectsToBeDeleted | QXManagerEvent::EndFrame | QXManagerEvent::PostClearAll |
+           QXManagerEvent::QXInit | QXManagerEvent::QXEnd | QXManagerEvent::OnResume |
+           QXManagerEvent::OnPause | QXManagerEvent::EventBit17 | QXManagerEvent::PreRender;
 }
 
 QXResult LODManager::RegisterAttribute()
@@ -84,7 +95,9 @@ void LODManager::AttributeChanged(int, int set, QXBeObject* object, void* manage
 LODOptions* LODManager::GetObjectOptions(QXBeObject* object) const
 {
     auto* value = object ? static_cast<QXParameter*>(object->GetAttributeParameter(attributeType)) : nullptr;
-    return value ? static_cast<LODOptions*>(value->ReadValueAddress(false)) : nullptr;
+    // A file may have given the attribute another parameter.
+    const bool holdsOptions = value && value->GetTypeGuid() == LODOptions::ParameterType;
+    return holdsOptions ? static_cast<LODOptions*>(value->ReadValueAddress(false)) : nullptr;
 }
 
 void LODManager::SetActive(bool on)
@@ -141,8 +154,16 @@ QXResult LODManager::OnResume()
 
 QXResult LODManager::PreRender(QXRenderContext* renderContext)
 {
-    if (active && !GetContext()->GetAttributeManager()->GetObjectsWithAttribute(attributeType).IsEmpty())
-        projectionFactor = ComputeProjectionFactor(renderContext);
+    const JxArray<QXBeObject*>& objects =
+        GetContext()->GetAttributeManager()->GetObjectsWithAttribute(attributeType);
+    if (!active || objects.IsEmpty())
+        return QXResults::Ok;
+    projectionFactor = ComputeProjectionFactor(renderContext);
+    for (QXBeObject* object : objects) {
+        const LODOptions* options = GetObjectOptions(object);
+        if (options && (options->flags & LODOptions::Alpha) != 0)
+            DrawAlone(*static_cast<RQX3dEntity*>(object));
+    }
     return QXResults::Ok;
 }
 
@@ -205,24 +226,34 @@ void LODManager::ChooseDetail(RQX3dEntity* entity, float level, float alpha, con
         SelectMeshByFaces(*entity, level);
     if ((options.flags & LODOptions::CharacterAnimation) != 0 && entity->ClassId() == QXClassIds::Character)
         static_cast<RQXCharacter*>(entity)->SetAnimationLevel(level);
-    lastMesh = entity->GetActiveMesh();
-    if (!lastMesh)
+    QXMesh* mesh = entity->GetActiveMesh();
+    if (!mesh)
         return;
 
     if ((options.flags & LODOptions::Alpha) != 0 && alpha < 1.0f) {
-        entity->AddAfterDrawCallback(RestoreAfterDraw, reinterpret_cast<std::intptr_t>(this), true, true);
         constexpr float Invisible = 0.001f;
+        DrawAlone(*entity);
+        fadedMesh = mesh->GetId();
         if (alpha <= Invisible) {
+            hiddenWeights = entity->GetShapeWeights();
             entity->SelectMesh(nullptr, false);
             return;
         }
-        Fade(*lastMesh, alpha);
+        Fade(*mesh, alpha);
     }
-    if (lastMesh->HasProgressiveMesh()) {
-        lastMesh->SetRenderedVertexCount(ShareOf(lastMesh->GetVertexCount(), level));
+    if (mesh->HasProgressiveMesh()) {
+        mesh->SetRenderedVertexCount(ShareOf(mesh->GetVertexCount(), level));
         if (buildNormals)
-            lastMesh->SetMeshFlags(lastMesh->GetMeshFlags() | QXMeshFlags::NeedsLevelNormals);
+            mesh->SetMeshFlags(mesh->GetMeshFlags() | QXMeshFlags::NeedsLevelNormals);
+    } else if ((options.flags & LODOptions::PatchMesh) != 0 && mesh->ClassId() == QXClassIds::PatchMesh) {
+        static_cast<RQXPatchMesh*>(mesh)->SetIterationCount(PatchStepsOf(level));
     }
+}
+
+/// For this frame. Batches are drawn later, when a fade has been taken back already.
+void LODManager::DrawAlone(RQX3dEntity& entity)
+{
+    entity.AddAfterDrawCallback(RestoreAfterDraw, reinterpret_cast<std::intptr_t>(this), true, true);
 }
 
 /// Takes the mesh with the next higher number of faces. To leave the present one takes a tenth more.
@@ -234,7 +265,8 @@ void LODManager::SelectMeshByFaces(RQX3dEntity& entity, float level)
     const QXMesh* current = entity.GetActiveMesh();
     const int currentCount = current ? current->GetFaceCount() : 0;
     const int wanted = ShareOf(most, level);
-    const int target = static_cast<int>(wanted * double{currentCount <= wanted ? 0.9f : 1.1f});
+    constexpr double Margin = 0.1f;
+    const int target = static_cast<int>(wanted * (currentCount <= wanted ? 1.0 - Margin : 1.0 + Margin));
 
     QXMesh* best = nullptr;
     int least = most;
@@ -251,40 +283,40 @@ void LODManager::SelectMeshByFaces(RQX3dEntity& entity, float level)
 
 void LODManager::Fade(QXMesh& mesh, float alpha)
 {
-    materialStates.Resize(mesh.GetMaterialCount());
-    for (int i = 0; i < materialStates.Count(); ++i) {
+    materialStates.Clear();
+    for (int i = 0; i < mesh.GetMaterialCount(); ++i) {
         QXMaterial* material = mesh.GetMaterial(i);
-        if (!material)
+        // A mesh can have a material twice.
+        const auto isSame = [=](const MaterialState& state) { return state.material == material->GetId(); };
+        if (std::ranges::any_of(materialStates, isSame))
             continue;
         JxColor diffuse = material->GetDiffuse();
-        materialStates[i] = {diffuse.a, material->GetSourceBlend(), material->GetDestBlend(),
-                             material->IsAlphaBlendOn()};
+        materialStates.PushBack({material->GetId(), diffuse.a, material->GetSourceBlend(),
+                                 material->GetDestBlend(), material->IsAlphaBlendOn()});
         diffuse.a *= alpha;
         material->SetSourceBlend(QXBlendFactor::SourceAlpha);
         material->SetDestBlend(QXBlendFactor::InverseSourceAlpha);
         material->SetAlphaBlend(true);
         material->SetDiffuse(diffuse);
     }
-    if (mesh.GetLitMode() != QXLitMode::Prelit)
-        return;
     const QXVertexArray<std::uint32_t> colors = mesh.GetColorArray();
-    savedVertexAlpha.Resize(colors ? mesh.GetVertexCount() : 0);
+    savedVertexAlpha.Resize(colors && mesh.GetLitMode() == QXLitMode::Prelit ? mesh.GetVertexCount() : 0);
     for (int i = 0; i < savedVertexAlpha.Count(); ++i) {
         savedVertexAlpha[i] = static_cast<std::uint8_t>(colors[i] >> 24);
-        const auto faded =
-            static_cast<std::uint32_t>(static_cast<float>(savedVertexAlpha[i]) * std::max(alpha, 0.0f));
+        const auto faded = static_cast<std::uint32_t>(static_cast<float>(savedVertexAlpha[i]) * alpha);
         colors[i] = (colors[i] & 0xFFFFFF) | faded << 24;
     }
-    mesh.ColorsChanged();
+    if (!savedVertexAlpha.IsEmpty())
+        mesh.ColorsChanged();
 }
 
 void LODManager::EndFade(QXMesh& mesh)
 {
-    for (int i = 0; i < std::min(materialStates.Count(), mesh.GetMaterialCount()); ++i) {
-        QXMaterial* material = mesh.GetMaterial(i);
+    for (const MaterialState& state : materialStates) {
+        auto* material =
+            QXCastObject<QXMaterial>(GetContext()->GetObject(state.material), QXClassIds::Material);
         if (!material)
             continue;
-        const MaterialState& state = materialStates[i];
         material->SetSourceBlend(state.sourceBlend);
         material->SetDestBlend(state.destBlend);
         material->SetAlphaBlend(state.alphaBlend);
@@ -292,19 +324,29 @@ void LODManager::EndFade(QXMesh& mesh)
         diffuse.a = state.alpha;
         material->SetDiffuse(diffuse);
     }
-    if (mesh.GetLitMode() != QXLitMode::Prelit)
+    materialStates.Clear();
+    if (savedVertexAlpha.IsEmpty())
         return;
     const QXVertexArray<std::uint32_t> colors = mesh.GetColorArray();
-    for (int i = 0; colors && i < std::min(savedVertexAlpha.Count(), mesh.GetVertexCount()); ++i)
+    for (int i = 0; i < std::min(savedVertexAlpha.Count(), mesh.GetVertexCount()); ++i)
         colors[i] = (colors[i] & 0xFFFFFF) | std::uint32_t{savedVertexAlpha[i]} << 24;
+    savedVertexAlpha.Clear();
+    mesh.ColorsChanged(); // or the next drawing, maybe by another entity, would still be faded
 }
 
+/// Also called for entities that weren't faded.
 void LODManager::RestoreAfterDraw(QXRenderContext*, RQXRenderObject* object, std::intptr_t manager)
 {
     auto* self = reinterpret_cast<LODManager*>(manager);
     auto* entity = static_cast<RQX3dEntity*>(object);
-    if (QXMesh* mesh = entity->GetActiveMesh())
-        self->EndFade(*mesh);
-    else if (self->lastMesh)
-        entity->SelectMesh(self->lastMesh, false);
+    auto* mesh = QXCastObject<QXMesh>(self->GetContext()->GetObject(std::exchange(self->fadedMesh, 0)),
+                                      QXClassIds::Mesh);
+    if (!mesh)
+        return;
+    self->EndFade(*mesh);
+    if (entity->GetActiveMesh())
+        return;
+    entity->SelectMesh(mesh, false);
+    for (int i = 0; i < self->hiddenWeights.Count(); ++i)
+        entity->SetShapeWeight(i, self->hiddenWeights[i]);
 }

@@ -47,6 +47,7 @@ private:
     /// What the fade changes of a material.
     struct MaterialState
     {
+        QXObjectId material = 0;
         float alpha = 0.0f;
         std::uint32_t sourceBlend = 0;
         std::uint32_t destBlend = 0;
@@ -64,6 +65,7 @@ private:
     /// The squared fraction of the screen that the entity covers; negative when it can't be told.
     float GetScreenPart(const QXRenderContext& renderContext, RQX3dEntity& entity) const;
     static void SelectMeshByFaces(RQX3dEntity& entity, float level);
+    void DrawAlone(RQX3dEntity& entity);
     void Fade(QXMesh& mesh, float alpha);
     void EndFade(QXMesh& mesh);
 
@@ -72,7 +74,8 @@ private:
     bool active = false;
 
     // From the choice for an entity to the end of its drawing.
-    QXMesh* lastMesh = nullptr;
+    QXObjectId fadedMesh = 0;     ///< 0 when nothing has to be taken back
+    JxArray<float> hiddenWeights; ///< of the blend shapes of an entity that is drawn without its mesh
     JxArray<MaterialState> materialStates;
     JxArray<std::uint8_t> savedVertexAlpha;
 };

@@ -1,10 +1,15 @@
 #include "meshmod/LODManager.h"
 
 #include "Sources/QXAttributeManager.h"
+#include "behavior/QXLevel.h"
 #include "behavior/QXParameter.h"
+#include "entities/Camera.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/QXMesh.h"
+#include "geometry/patch/RQXPatchMesh.h"
 #include "tests/support/RenderEngineTest.h"
+
+#include <cmath>
 
 class LODManagerTest : public RenderEngineTest
 {
@@ -66,5 +71,100 @@ TEST_F(LODManagerTest, MeshIsChosenByItsFaces)
         entity->SelectMesh(one.current);
         lodManager->ChooseDetail(entity, one.level, 1, options);
         EXPECT_EQ(entity->GetActiveMesh(), one.chosen) << one.level;
+    }
+}
+
+TEST_F(LODManagerTest, PatchMeshesAreTessellatedByTheLevel)
+{
+    auto* patchMesh = Create<RQXPatchMesh>(QXClassIds::PatchMesh);
+    entity->SelectMesh(patchMesh);
+    LODOptions options;
+    options.flags = LODOptions::PatchMesh;
+    const struct
+    {
+        float level;
+        int steps;
+    } cases[] = {{1.0f, 5}, {0.25f, 2}, {0.0f, 0}};
+    for (const auto& one : cases) {
+        lodManager->ChooseDetail(entity, one.level, 1, options);
+        EXPECT_EQ(patchMesh->GetIterationCount(), one.steps);
+    }
+}
+
+namespace {
+class CameraView final : public FakeRenderContext
+{
+public:
+    using FakeRenderContext::FakeRenderContext;
+    RQXCamera* AttachedCamera() const override { return camera; }
+
+    RQXCamera* camera = nullptr;
+};
+} // namespace
+
+TEST_F(LODManagerTest, SmallEntitiesFadeForTheirOwnDrawingOnly)
+{
+    auto* level = Create<QXLevel>(QXClassIds::Level);
+    context->SetCurrentLevel(level);
+    level->GetLevelScene()->InsertObject(entity, true);
+    QXMesh* mesh = AddMesh(2);
+    mesh->SetVertexPosition(0, {1, 0, 0});
+    mesh->SetVertexPosition(1, {-1, 0, 0});
+    mesh->SetLitMode(QXLitMode::Prelit);
+    QXBlendShapeData shapes;
+    shapes.names.PushBack("smile");
+    mesh->SetBlendShapes(shapes);
+    entity->SelectMesh(mesh);
+    entity->SetShapeWeight(0, 0.5f);
+    auto* material = Create<QXMaterial>(QXClassIds::Material);
+    auto* other = Create<QXMaterial>(QXClassIds::Material);
+    mesh->SetFaceMaterial(0, material);
+    mesh->SetFaceMaterial(1, other);
+    mesh->ReplaceMaterial(other, material); // the mesh has it twice now
+    material->SetDiffuse({1, 1, 1, 0.8f});
+
+    CameraView view(*manager, context);
+    view.camera = Create<RQXCamera>(QXClassIds::Camera);
+    view.camera->SetViewAngle(2 * std::atan(0.5f));
+    lodManager->GetObjectOptions(entity)->flags = LODOptions::Alpha;
+    lodManager->SetActive(true);
+
+    struct Drawn
+    {
+        bool hasMesh;
+        float materialAlpha;
+        std::uint32_t vertexAlpha;
+        QXMaterial* material;
+        QXMesh* mesh;
+    } drawn{false, 0, 0, material, mesh};
+    const auto observe = [](QXRenderContext*, RQXRenderObject* object, std::intptr_t argument) {
+        auto& result = *reinterpret_cast<Drawn*>(argument);
+        result.hasMesh = static_cast<RQX3dEntity*>(object)->GetActiveMesh() != nullptr;
+        result.materialAlpha = result.material->GetDiffuse().a;
+        result.vertexAlpha = result.mesh->GetVertexColor(0) >> 24;
+    };
+    entity->AddBeforeDrawCallback(observe, reinterpret_cast<std::intptr_t>(&drawn));
+    const struct
+    {
+        float distance;
+        bool hasMesh;
+        float materialAlpha;
+        std::uint32_t vertexAlpha;
+    } cases[] = {{20, true, 0.8f, 255}, {50.6f, true, 0.4f, 127}, {100, false, 0.8f, 255}};
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.distance);
+        view.camera->SetLocation({0, 0, -one.distance});
+        lodManager->PreRender(&view);
+        EXPECT_TRUE(entity->GetDrawCallbacks()->ForcesDrawingAlone());
+        EXPECT_TRUE(entity->Draw(&view, 0));
+        EXPECT_EQ(drawn.hasMesh, one.hasMesh);
+        EXPECT_NEAR(drawn.materialAlpha, one.materialAlpha, 0.001f);
+        EXPECT_EQ(drawn.vertexAlpha, one.vertexAlpha);
+
+        EXPECT_EQ(entity->GetActiveMesh(), mesh);
+        EXPECT_EQ(entity->GetShapeWeight(0), 0.5f);
+        EXPECT_EQ(material->GetDiffuse().a, 0.8f);
+        EXPECT_FALSE(material->IsAlphaBlendOn());
+        EXPECT_EQ(mesh->GetVertexColor(0) >> 24, 255u);
     }
 }
