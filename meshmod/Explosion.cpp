@@ -143,11 +143,6 @@ int RunExplode(QXBehaviorContext& context)
 
 int QXExplodeCallback(QXBehaviorContext& context)
 {
-    MeshStandIn standIn = StandInOf(*context.behavior);
-    const auto message = static_cast<QXBehaviorMessage>(context.message);
-    if (message == QXBehaviorMessage::AfterCopy)
-        standIn.Reset();
-    else
-        standIn.Follow(message);
+    StandInOf(*context.behavior).Follow(static_cast<QXBehaviorMessage>(context.message));
     return 0;
 }

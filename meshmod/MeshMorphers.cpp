@@ -96,9 +96,11 @@ int RunMultiMeshMorpher(QXBehaviorContext& context)
     const MixedMesh& base = mix[0];
     for (int i = 0; i < count; ++i) {
         const JxVec3 neutral = relative ? base.positions[i] : JxVec3{};
-        positions[i] = relative ? neutral : base.positions[i] * base.share;
+        // Written at the end, since the target may be one of the mixed meshes.
+        JxVec3 mixed = relative ? neutral : base.positions[i] * base.share;
         for (int k = 1; k < mix.Count(); ++k)
-            positions[i] += (mix[k].positions[i] - neutral) * mix[k].share;
+            mixed += (mix[k].positions[i] - neutral) * mix[k].share;
+        positions[i] = mixed;
     }
     if (QXSkin* skin = entity->GetSkinData())
         MoveRestPositions(*skin, positions, count);

@@ -65,6 +65,11 @@ void MeshStandIn::Follow(QXBehaviorMessage message)
         return AfterSave();
     case QXBehaviorMessage::Delete:
         return End();
+    case QXBehaviorMessage::AfterCopy:
+        // The copy that the source shows ends with the source.
+        if (IsShown())
+            ShowOriginal();
+        return Reset();
     case QXBehaviorMessage::Load:
         return Reset();
     default:

@@ -22,6 +22,11 @@ TEST_F(MeshMorphersTest, PositionsAreMixed)
     Run(mix);
     ExpectAt(mesh, 0, {-8, 12, 0});
 
+    // The target may be mixed in itself.
+    mesh->SetVertexPosition(0, {8, 0, 0});
+    EXPECT_EQ(RunNew("Multi Mesh Morpher", entity, {"b", "1", "mesh", "1"}), 0);
+    ExpectAt(mesh, 0, {4, 2, 0});
+
     // Vertices that one of the meshes doesn't have stay.
     mesh->SetVertexPosition(1, {7, 7, 7});
     EXPECT_EQ(RunNew("Multi Mesh Morpher", entity, {"a", "1", "short", "1"}), 0);
@@ -86,6 +91,15 @@ TEST_F(MeshMorphersTest, ACopyMovesBetweenTwoMeshes)
     EXPECT_EQ(entity->GetActiveMesh(), own);
     context->NotifyAllBehaviors(QXBehaviorMessage::PostSave);
     EXPECT_EQ(entity->GetActiveMesh(), shown);
+
+    // A copied entity doesn't depend on the first one's copy.
+    auto* second = Create<RQX3dEntity>(QXClassIds::Object3d, "second");
+    QXBehavior* copied = Make("Mesh Morpher", second, {"start", "end"});
+    for (int i = 0; i < 2; ++i)
+        copied->FetchLocalParam(i)->TakeValueFrom(morpher->FetchLocalParam(i));
+    second->SelectMesh(shown);
+    copied->InvokeCallback(QXBehaviorMessage::AfterCopy);
+    EXPECT_EQ(second->GetActiveMesh(), own);
 
     context->DestroyObject(morpher);
     EXPECT_EQ(entity->GetActiveMesh(), own);
