@@ -230,7 +230,8 @@ void LODManager::ChooseDetail(RQX3dEntity* entity, float level, float alpha, con
     if (!mesh)
         return;
 
-    if ((options.flags & LODOptions::Alpha) != 0 && alpha < 1.0f) {
+    const bool fades = (options.flags & LODOptions::Alpha) != 0 && alpha < 1.0f;
+    if (fades) {
         constexpr float Invisible = 0.001f;
         DrawAlone(*entity);
         fadedMesh = mesh->GetId();
@@ -239,7 +240,6 @@ void LODManager::ChooseDetail(RQX3dEntity* entity, float level, float alpha, con
             entity->SelectMesh(nullptr, false);
             return;
         }
-        Fade(*mesh, alpha);
     }
     if (mesh->HasProgressiveMesh()) {
         mesh->SetRenderedVertexCount(ShareOf(mesh->GetVertexCount(), level));
@@ -248,6 +248,9 @@ void LODManager::ChooseDetail(RQX3dEntity* entity, float level, float alpha, con
     } else if ((options.flags & LODOptions::PatchMesh) != 0 && mesh->ClassId() == QXClassIds::PatchMesh) {
         static_cast<RQXPatchMesh*>(mesh)->SetIterationCount(PatchStepsOf(level));
     }
+    // Last, since it changes the vertices of this level.
+    if (fades)
+        Fade(*mesh, alpha);
 }
 
 /// For this frame. Batches are drawn later, when a fade has been taken back already.
@@ -283,6 +286,7 @@ void LODManager::SelectMeshByFaces(RQX3dEntity& entity, float level)
 
 void LODManager::Fade(QXMesh& mesh, float alpha)
 {
+    static_cast<RQXMesh&>(mesh).TessellatePatches(); // now, or the drawing gets other vertices
     materialStates.Clear();
     for (int i = 0; i < mesh.GetMaterialCount(); ++i) {
         QXMaterial* material = mesh.GetMaterial(i);
