@@ -2,7 +2,7 @@
 
 #include "Sources/QXObjectCast.h"
 #include "entities/Entity3d.h"
-#include "geometry/mesh/QXMesh.h"
+#include "geometry/mesh/RQXMesh.h"
 #include "mathlib/JxString.h"
 
 bool ReadInputFlag(const QXBehavior& behavior, int index, bool fallback)
@@ -57,6 +57,11 @@ QXMesh* FindActiveMesh(const QXBehavior& behavior)
 {
     const RQX3dEntity* entity = FindTargetEntity(behavior);
     return entity != nullptr ? entity->GetActiveMesh() : nullptr;
+}
+
+void EnsureVertices(QXMesh& mesh)
+{
+    static_cast<RQXMesh&>(mesh).TessellatePatches();
 }
 
 void SignalDone(QXBehavior& behavior)

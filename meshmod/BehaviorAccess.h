@@ -67,5 +67,8 @@ QXMesh* FindTargetMesh(const QXBehavior& behavior);
 /// The mesh that the target entity is drawn with.
 QXMesh* FindActiveMesh(const QXBehavior& behavior);
 
+/// A mesh made of patches has its present vertices only when it is drawn. For whoever uses them earlier.
+void EnsureVertices(QXMesh& mesh);
+
 /// Ends the first input and starts the first output.
 void SignalDone(QXBehavior& behavior);

@@ -86,6 +86,7 @@ void Start(const QXBehavior& behavior, const RQX3dEntity& entity, float reach)
     QXMesh* copy = mesh != nullptr ? standIn.MakeCopy(*mesh, "Explode") : nullptr;
     if (copy == nullptr)
         return;
+    EnsureVertices(*copy);
     copy->SplitVertices();
     standIn.Show(true);
     WriteValue(behavior.FetchLocalParam(CentreLocal), copy->GetBoxCenter());

@@ -173,6 +173,7 @@ int RunTextureDisplace(QXBehaviorContext& context)
     JxImageDesc image;
     texture->DescribeSlotImage(image);
     const std::uint8_t* texels = texture->SlotPixels(-1);
+    EnsureVertices(*mesh);
     if (image.bitsPerPixel != UsableDepth || texels == nullptr || !mesh->GetUVArray() ||
         !mesh->GetPositionArray())
         return Results::Done;

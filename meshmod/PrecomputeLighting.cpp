@@ -164,6 +164,7 @@ std::uint32_t LightVertex(const std::vector<VertexLight>& lights, const QXMateri
 /// A vertex between faces of two materials gets the colour of the later one.
 void LightMesh(QXMesh& mesh, const std::vector<VertexLight>& lights, const JxColor& sceneAmbient)
 {
+    EnsureVertices(mesh);
     const QXVertexArray<JxVec3> positions = mesh.GetPositionArray();
     const QXVertexArray<JxVec3> normals = mesh.GetNormalArray();
     const QXVertexArray<std::uint32_t> colors = mesh.GetColorArray();

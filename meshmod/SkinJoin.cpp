@@ -84,6 +84,7 @@ void AppendVertices(JxArray<PlacedVertex>& vertices, const RQX3dEntity& entity, 
     QXMesh* mesh = entity.GetActiveMesh();
     if (mesh == nullptr)
         return;
+    EnsureVertices(*mesh);
     const QXVertexArray<JxVec3> positions = mesh->GetPositionArray();
     for (int i = 0; i < mesh->GetVertexCount(); ++i) {
         PlacedVertex vertex{{}, {object, i}};

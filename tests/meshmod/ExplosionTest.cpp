@@ -66,6 +66,19 @@ TEST_F(ExplosionTest, ANewStartBeginsWithTheWholeMesh)
     EXPECT_EQ(entity->GetActiveMesh(), mesh);
 }
 
+TEST_F(ExplosionTest, PatchesFlyApartTooBeforeTheirFirstDrawing)
+{
+    RQXPatchMesh* patches = CreatePatch();
+    patches->SetIterationCount(2);
+    entity->SelectMesh(patches);
+    EXPECT_EQ(Run(Make("Explode", entity)), 0);
+    QXMesh* shown = entity->GetActiveMesh();
+    FakeRenderContext view(*static_cast<RQXRenderManager*>(context->GetRenderManager()));
+    EXPECT_TRUE(entity->Draw(&view, 0));
+    ASSERT_GT(shown->GetFaceCount(), 1);
+    EXPECT_EQ(shown->GetVertexCount(), 3 * shown->GetFaceCount());
+}
+
 TEST_F(ExplosionTest, FilesGetTheOwnMeshOfAMorphThatExplodes)
 {
     Run(Make("Mesh Morpher", entity, {"mesh", "mesh"}));

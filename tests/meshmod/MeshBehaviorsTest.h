@@ -8,7 +8,7 @@
 #include "behavior/QXObjectDeclaration.h"
 #include "behavior/QXParameterLocal.h"
 #include "behavior/QXParameterOut.h"
-#include "geometry/mesh/QXMesh.h"
+#include "geometry/patch/RQXPatchMesh.h"
 #include "meshmod/MeshModifiers.h"
 #include "tests/support/ParameterLink.h"
 #include "tests/support/RenderEngineTest.h"
@@ -102,6 +102,28 @@ protected:
         if (entity->GetActiveMesh() == nullptr)
             entity->SelectMesh(mesh);
         return mesh;
+    }
+    /// One with three corners, without an entity.
+    RQXPatchMesh* CreatePatch()
+    {
+        auto* sheet = Create<RQXPatchMesh>(QXClassIds::PatchMesh);
+        sheet->SetPointCounts(3, 9);
+        sheet->SetEdgeCount(3);
+        QXPatch patch;
+        patch.type = 3;
+        for (std::uint16_t i = 0; i < 3; ++i) {
+            const auto vector = static_cast<std::uint16_t>(2 * i);
+            const auto next = static_cast<std::uint16_t>((i + 1) % 3);
+            patch.vertices[i] = i;
+            patch.edges[i] = i;
+            patch.vectors[vector] = vector;
+            patch.vectors[vector + 1] = static_cast<std::uint16_t>(vector + 1);
+            patch.interiors[i] = static_cast<std::uint16_t>(6 + i);
+            sheet->SetEdge(i, {i, vector, static_cast<std::uint16_t>(vector + 1), next, 0});
+        }
+        sheet->SetPatchCount(1);
+        sheet->SetPatch(0, patch);
+        return sheet;
     }
     static void ExpectAt(const QXMesh* mesh, int vertex, const JxVec3& expected)
     {

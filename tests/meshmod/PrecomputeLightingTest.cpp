@@ -94,4 +94,18 @@ TEST_F(PrecomputeLightingTest, HighlightsAreAddedWhenAskedFor)
     RunNew("Precompute Lighting", entity, {"TRUE"});
     EXPECT_EQ(mesh->GetVertexColor(0), 0x00330066u);
 }
+
+TEST_F(PrecomputeLightingTest, PatchesAreLitAsFinelyAsTheyAreDrawn)
+{
+    RQXPatchMesh* sheet = CreatePatch();
+    sheet->SetPatchMaterial(0, material);
+    entity->SelectMesh(sheet);
+    for (const int steps : {1, 9}) {
+        sheet->SetIterationCount(steps);
+        EXPECT_EQ(RunNew("Precompute Lighting", entity), 0);
+        ASSERT_GT(sheet->GetVertexCount(), 3 * steps);
+        for (int i = 0; i < sheet->GetVertexCount(); ++i)
+            EXPECT_EQ(sheet->GetVertexColor(i), 0x33330000u) << i;
+    }
+}
 } // namespace
