@@ -193,7 +193,7 @@ public:
 
     /// The point of the window, or of the screen, on the near plane as seen from the viewpoint. False without
     /// a rasterizer context.
-    bool ScreenToViewpoint(const JxVec2& point, JxVec3& out, bool onScreen = false) const;
+    bool ScreenToViewpoint(const JxVec2& point, JxVec3& out, bool onScreen = false) const override;
     /// The same with the projection of a camera.
     bool ScreenToCamera(const JxVec2& point, JxVec3& out, const RQXCamera& camera,
                         bool onScreen = false) const;

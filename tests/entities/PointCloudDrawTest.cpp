@@ -21,6 +21,8 @@ protected:
     PointCloudDrawing()
     {
         cloud = Create<RQX3dPointCloud>(QXClassIds::PointCloud, "Scan");
+        // All in the first frame, however busy the machine is
+        manager->GetSettings().pointsMaxFillTime = 1e6f;
         view.rasterizerContext->SetTransform(QXTransformKind::Projection,
                                              JxMat4::MakeOrthoProjection(0.001f, 1.0f, -1000.0f, 1000.0f));
     }
@@ -64,7 +66,6 @@ TEST_F(PointCloudDrawing, EachLevelShowsItsPart)
     EXPECT_TRUE(Draw().empty());
     BuildSquare(200);
     manager->GetSettings().pointsPerVertexBuffer = 1; // as small as buffers may be
-    manager->GetSettings().pointsMaxFillTime = 1e6f;  // all in the first frame, however busy the machine is
     const int counts[] = {40000, 19999, 9999, 4999};
     for (int level = 0; level < 4; ++level) {
         cloud->SetDisplayLevel(level);
