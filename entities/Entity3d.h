@@ -319,6 +319,8 @@ protected:
 
     virtual bool IsShapeShown() const;
     virtual void DrawShape(QXRenderContext& renderContext, QXRasterizerContext& rasterizer);
+    /// Hands the shape to the render context's batches.
+    virtual void FileShape(QXRenderContext& renderContext, BatchPriorityGroup& group);
     /// The box to look for in the view; false when there is nothing to see.
     virtual bool FindShapeBox(JxBox& box);
     virtual bool CanBeBatched() const;

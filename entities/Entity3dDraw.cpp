@@ -185,9 +185,14 @@ void RQX3dEntity::DrawIntoBatch(QXRenderContext& renderContext, BatchPriorityGro
     if (callbacks != nullptr)
         RunTimed(renderContext, [&] { callbacks->RunPreCallbacks(&renderContext, this); });
     if (IsShapeShown())
-        static_cast<RQXMesh*>(activeMesh)->Draw(&renderContext, this, &group);
+        FileShape(renderContext, group);
     if (callbacks != nullptr)
         RunTimed(renderContext, [&] { callbacks->RunPostCallbacks(&renderContext, this); });
+}
+
+void RQX3dEntity::FileShape(QXRenderContext& renderContext, BatchPriorityGroup& group)
+{
+    static_cast<RQXMesh*>(activeMesh)->Draw(&renderContext, this, &group);
 }
 
 void RQX3dEntity::DrawDirectly(QXRenderContext& renderContext)

@@ -7,6 +7,14 @@
 #include <cstdint>
 #include <vector>
 
+/// An element of an array that AcquireDrawData or a lock has answered.
+template <class T>
+T& QXElementAt(const JxStridedData& array, int index)
+{
+    return *reinterpret_cast<T*>(static_cast<std::uint8_t*>(array.data) +
+                                 std::size_t{array.stride} * static_cast<std::size_t>(index));
+}
+
 /// Arrays for whoever draws a few primitives at once. They keep their memory from one use to the next.
 class DrawScratch
 {

@@ -78,6 +78,11 @@ void FrameBatches::AddToChannelBatch(BatchPriorityGroup& group, const PrimitiveB
     FindBatch(table, key).preparedDraws.PushBack(draw);
 }
 
+void FrameBatches::AddQuad(BatchPriorityGroup& group, const PrimitiveBatchKey& key, const BatchQuad& quad)
+{
+    FindBatch(static_cast<Group&>(group).passes[0], key).quads.PushBack(quad);
+}
+
 void FrameBatches::Recycle()
 {
     groups.Recycle();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "mathlib/JxHashMap.h"
+#include "render/DrawScratch.h"
 #include "render/RenderBatcher.h"
 
 #include <memory>
@@ -15,12 +16,14 @@ struct PrimitiveBatch
 {
     void Clear()
     {
+        quads.Clear();
         entries.Clear();
         preparedDraws.Clear();
     }
 
     JxArray<BatchEntry> entries;
     JxArray<PreparedDraw> preparedDraws;
+    JxArray<BatchQuad> quads;
 };
 
 struct PrimitiveBatchKeyTraits
@@ -85,6 +88,7 @@ public:
                             SameChannelsBatch* channels, int pass) override;
     void AddToChannelBatch(BatchPriorityGroup& group, const PrimitiveBatchKey& key, const PreparedDraw& draw,
                            int pass) override;
+    void AddQuad(BatchPriorityGroup& group, const PrimitiveBatchKey& key, const BatchQuad& quad) override;
 
     /// Draws everything and starts anew.
     void Draw(RQXRenderContext& renderContext);
@@ -129,6 +133,7 @@ private:
     FramePool<Group> groups;
     FramePool<SameChannelsBatch> channelsBatches;
     FramePool<PrimitiveBatch> primitiveBatches;
+    DrawScratch quadVertices;
 
     bool isNoting = false;
     JxArray<TexGen> texGens;

@@ -145,6 +145,47 @@ private:
             const EntityFrame frame(*this, *draw.entity);
             target.DrawPrimitive32(draw.type, draw.indexes, draw.indexCount, draw.vertices);
         }
+        constexpr int MostQuads = 0x10000 / 4; // that 16 bits can name the corners of
+        for (int first = 0; first < batch.quads.Count(); first += MostQuads)
+            DrawQuads(&batch.quads[first], std::min(batch.quads.Count() - first, MostQuads));
+    }
+
+    void DrawQuads(const BatchQuad* quads, int count)
+    {
+        constexpr std::uint32_t Flags = QXDrawFlags::Position3 | QXDrawFlags::Clip | QXDrawFlags::Diffuse |
+                                        QXDrawFlags::Specular | QXDrawFlags::TextureSet1;
+        constexpr int CornersOfFaces[] = {0, 1, 2, 0, 2, 3};
+
+        JxCycleTimer timer;
+        timer.Start();
+        QXDrawVertexDataEx& data = batches.quadVertices.NeedVertices(Flags, 4 * count);
+        std::uint16_t* const indexes = batches.quadVertices.NeedIndexes(6 * count);
+        for (int i = 0; i < count; ++i) {
+            const BatchQuad& quad = quads[i];
+            const JxRect& area = quad.coordinates;
+            const JxVec2 coordinates[] = {{area.left, area.bottom},
+                                          {area.left, area.top},
+                                          {area.right, area.top},
+                                          {area.right, area.bottom}};
+            for (int corner = 0; corner < 4; ++corner) {
+                const int vertex = 4 * i + corner;
+                QXElementAt<JxVec3>(data.positions, vertex) = quad.corners[static_cast<std::size_t>(corner)];
+                QXElementAt<std::uint32_t>(data.diffuse, vertex) = quad.diffuse;
+                QXElementAt<std::uint32_t>(data.specular, vertex) = quad.specular;
+                QXElementAt<JxVec2>(data.textureSet0, vertex) = coordinates[corner];
+            }
+            for (int k = 0; k < 6; ++k)
+                indexes[6 * i + k] = static_cast<std::uint16_t>(4 * i + CornersOfFaces[k]);
+        }
+        target.SetTransform(QXTransformKind::World, JxIdentityMatrix);
+        target.WriteRenderState(State::Clipping, 1);
+        target.DrawPrimitive(QXPrimitiveType::TriangleList, indexes, 6 * count, data);
+        if (view.ListsDraws()) {
+            JxString line;
+            line.PrintFormatted("%d Small objects (%d faces,%d vertices) : %f ms ", count, 2 * count,
+                                4 * count, timer.ElapsedMilliseconds());
+            view.ListDraw(line.CStr());
+        }
     }
 
     void DrawEntry(const BatchEntry& entry)

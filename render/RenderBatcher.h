@@ -2,6 +2,7 @@
 
 #include "Sources/QXTypes.h"
 #include "mathlib/JxArray.h"
+#include "mathlib/JxRect.h"
 #include "render/QXResolvedMaterial.h"
 #include "render/rasterizer/QXDrawData.h"
 #include "render/rasterizer/QXVertexFormat.h"
@@ -78,6 +79,15 @@ struct PreparedDraw
     QXPrimitiveType type = QXPrimitiveType::TriangleList;
 };
 
+/// A rectangle in the world, with its corners from the left bottom one over the left top one.
+struct BatchQuad
+{
+    std::array<JxVec3, 4> corners;
+    JxRect coordinates;        ///< of the texture at its edges
+    std::uint32_t diffuse = 0; ///< A8R8G8B8, also the specular colour
+    std::uint32_t specular = 0;
+};
+
 /// What entities of one priority draw.
 struct BatchPriorityGroup
 {
@@ -101,4 +111,6 @@ public:
                                     const BatchEntry& entry, SameChannelsBatch* channels, int pass) = 0;
     virtual void AddToChannelBatch(BatchPriorityGroup& group, const PrimitiveBatchKey& key,
                                    const PreparedDraw& draw, int pass) = 0;
+    /// For materials without shader.
+    virtual void AddQuad(BatchPriorityGroup& group, const PrimitiveBatchKey& key, const BatchQuad& quad) = 0;
 };

@@ -11,6 +11,7 @@
 #include "mathlib/JxColor.h"
 #include "render/QXMaterialEffect.h"
 #include "render/QXResolvedMaterial.h"
+#include "render/RenderBatcher.h"
 #include "render/rasterizer/QXRasterizerContext.h"
 #include "render/rasterizer/QXRenderStates.h"
 
@@ -302,17 +303,14 @@ void RQXSprite3D::DrawShape(QXRenderContext& renderContext, QXRasterizerContext&
     rasterizer.WriteRenderState(QXRenderStateId::Lighting, 0);
     rasterizer.WriteRenderState(QXRenderStateId::TextureWrap0, 0);
 
-    const std::uint32_t diffuse = JxColorToArgb(shown.GetDiffuse());
-    const std::uint32_t specular = shown.GetPower() > LeastPower ? JxColorToArgb(shown.GetSpecular()) : 0;
+    const BatchQuad quad = DescribeQuad(shown);
+    const JxRect& area = quad.coordinates;
     Vertex vertices[] = {
-        {{localBox.min.x, localBox.min.y, 0}, diffuse, specular, {uvRect.left, uvRect.bottom}},
-        {{localBox.min.x, localBox.max.y, 0}, diffuse, specular, {uvRect.left, uvRect.top}},
-        {{localBox.max.x, localBox.max.y, 0}, diffuse, specular, {uvRect.right, uvRect.top}},
-        {{localBox.max.x, localBox.min.y, 0}, diffuse, specular, {uvRect.right, uvRect.bottom}},
+        {quad.corners[0], quad.diffuse, quad.specular, {area.left, area.bottom}},
+        {quad.corners[1], quad.diffuse, quad.specular, {area.left, area.top}},
+        {quad.corners[2], quad.diffuse, quad.specular, {area.right, area.top}},
+        {quad.corners[3], quad.diffuse, quad.specular, {area.right, area.bottom}},
     };
-    // In the world, without a matrix of its own.
-    for (Vertex& vertex : vertices)
-        PointToFrame(vertex.position, vertex.position);
     rasterizer.SetTransform(QXTransformKind::World, JxIdentityMatrix);
     QXDrawVertexDataEx data;
     data.vertexCount = 4;
@@ -325,4 +323,36 @@ void RQXSprite3D::DrawShape(QXRenderContext& renderContext, QXRasterizerContext&
     const auto draw = [&] { rasterizer.DrawPrimitive(QXPrimitiveType::TriangleFan, nullptr, 0, data); };
     if (!QXDrawWithShader(&renderContext, resolved, this, draw))
         draw();
+}
+
+BatchQuad RQXSprite3D::DescribeQuad(const QXMaterial& shown) const
+{
+    BatchQuad quad;
+    quad.corners = {{{localBox.min.x, localBox.min.y, 0},
+                     {localBox.min.x, localBox.max.y, 0},
+                     {localBox.max.x, localBox.max.y, 0},
+                     {localBox.max.x, localBox.min.y, 0}}};
+    for (JxVec3& corner : quad.corners)
+        PointToFrame(corner, corner);
+    quad.coordinates = uvRect;
+    quad.diffuse = JxColorToArgb(shown.GetDiffuse());
+    quad.specular = shown.GetPower() > LeastPower ? JxColorToArgb(shown.GetSpecular()) : 0;
+    return quad;
+}
+
+/// Shaders and most effects want to know the entity.
+bool RQXSprite3D::CanBeBatched() const
+{
+    return RQX3dEntity::CanBeBatched() && material != nullptr && material->GetShaderData() == nullptr &&
+           material->GetEffect() == QXMaterialEffect::None;
+}
+
+void RQXSprite3D::FileShape(QXRenderContext& renderContext, BatchPriorityGroup& group)
+{
+    QXResolvedMaterial resolved;
+    renderContext.ResolveMaterialOverride(material, resolved);
+    if (resolved.HasShader())
+        group.directEntities.PushBack(this);
+    else if (resolved.material != nullptr)
+        renderContext.GetActiveBatcher()->AddQuad(group, {resolved, 0, 0}, DescribeQuad(*resolved.material));
 }

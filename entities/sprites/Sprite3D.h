@@ -3,6 +3,7 @@
 #include "entities/Entity3d.h"
 
 class QXMaterial;
+struct BatchQuad;
 
 /// How a 3D sprite turns towards the viewpoint before each drawing. Files hold the numbers.
 struct QXSprite3DMode
@@ -62,9 +63,12 @@ protected:
     bool IsShapeShown() const override { return material != nullptr; }
     void DrawShape(QXRenderContext& renderContext, QXRasterizerContext& rasterizer) override;
     bool FindShapeBox(JxBox& box) override;
-    bool CanBeBatched() const override { return false; }
+    void FileShape(QXRenderContext& renderContext, BatchPriorityGroup& group) override;
+    bool CanBeBatched() const override;
 
 private:
+    /// Where the rectangle stands in the world, and how it shows the material.
+    BatchQuad DescribeQuad(const QXMaterial& shown) const;
     void PlaceBox(const JxVec2& size);
 
     QXMaterial* material = nullptr;

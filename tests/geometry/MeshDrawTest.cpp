@@ -34,6 +34,7 @@ public:
     {
         prepared.push_back(draw);
     }
+    void AddQuad(BatchPriorityGroup&, const PrimitiveBatchKey&, const BatchQuad&) override {}
 
     struct Filed
     {
