@@ -22,6 +22,8 @@ public:
     int GetFrameCount() const { return frameCount; }
     /// Milliseconds between the last two frames, within the limits and scaled by the time factor.
     float GetDeltaTime() const { return deltaTime; }
+    /// The same without limits and factor.
+    float GetRawDeltaTime() const { return rawDelta; }
     float GetAccumulatedTime() const { return accumulatedTime; }
     /// Whether frames appear in step with the screen.
     bool WaitsForScreenRefresh() const { return (limitOptions & RefreshLimit) != 0; }

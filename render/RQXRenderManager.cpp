@@ -13,6 +13,7 @@
 #include "mathlib/JxWindow.h"
 #include "render/rasterizer/QXRenderStates.h"
 
+#include <algorithm>
 #include <span>
 
 namespace {
@@ -47,6 +48,7 @@ RQXRenderManager::RQXRenderManager(QXEngineContext* context)
 RQXRenderManager::~RQXRenderManager()
 {
     UnregisterSettings();
+    vertexBuffers.Free();
     CloseRasterizers();
 }
 
@@ -155,6 +157,7 @@ QXResult RQXRenderManager::PreClearAll()
         renderContext.SetRenderOptions(QXRenderOptions::Default);
     });
     ClearTemporaryCallbacks();
+    vertexBuffers.Free();
 
     QXEngineContext& context = *GetContext();
     for (QXObject* object : ListObjects(context, QXClassIds::RenderContext))
@@ -225,6 +228,8 @@ QXResult RQXRenderManager::QXEnd()
 
 QXResult RQXRenderManager::OnReset()
 {
+    debugQueue.Clear();
+    profilingDisplay.Clear();
     ForEachRenderContext([](QXRenderContext& renderContext) { renderContext.ClearCompanionTextures(); });
     return QXResults::Ok;
 }
@@ -256,6 +261,17 @@ QXResult RQXRenderManager::OnEventBit15()
 {
     ForEachRenderContext([](QXRenderContext& renderContext) { renderContext.InvalidateProjection(); });
     return QXResults::Ok;
+}
+
+QXVertexBuffer* RQXRenderManager::MakeVertexBuffer()
+{
+    vertexBuffers.PushBack(std::make_unique<QXVertexBuffer>(GetContext()));
+    return vertexBuffers.Back().get();
+}
+
+void RQXRenderManager::DestroyVertexBuffer(const QXVertexBuffer* buffer)
+{
+    vertexBuffers.RemoveAt(std::ranges::find(vertexBuffers, buffer, &std::unique_ptr<QXVertexBuffer>::get));
 }
 
 // Render contexts

@@ -3,14 +3,18 @@
 #include "Sources/QXObjectArrays.h"
 #include "Sources/QXVariableManager.h"
 #include "mathlib/JxRect.h"
+#include "render/DebugQueue.h"
+#include "render/ProfilingDisplay.h"
 #include "render/QXMaterialEffect.h"
 #include "render/QXRenderManager.h"
 #include "render/QXRenderSettings.h"
+#include "render/QXVertexBuffer.h"
 #include "render/rasterizer/QXRasterizerDriver.h"
 
 #include <array>
 #include <memory>
 
+class QXFontManager;
 class QXMaterial;
 class QXRasterizer;
 struct SystemWindow;
@@ -39,6 +43,8 @@ public:
     QXResult ObjectsToBeDeleted(const QXObjectId* ids, int count) override;
     QXResult ObjectsDeleted(const QXObjectId* ids, int count) override;
     QXResult OnEventBit15() override;
+    QXResult PostRender(QXRenderContext* renderContext) override;
+    QXResult PostSpriteRender(QXRenderContext* renderContext) override;
     std::uint32_t EventMask() const override;
 
     // Drivers, hardware first
@@ -102,7 +108,19 @@ public:
     /// All textures and sprites leave the video memory, unless the settings keep them there.
     void ReleaseVideoMemory();
 
+    // For developers, over the pictures of all render contexts
+
+    DebugQueue& GetDebugQueue() { return debugQueue; }
+    /// Draws nothing without a font manager. The colour is A8R8G8B8.
+    void DrawDebugText(QXRenderContext& renderContext, const char* text, const JxVec2& position,
+                       std::uint32_t color);
+    void DrawObjectInformation(QXRenderContext* renderContext, RQX3dEntity& entity) override;
+
     // What render contexts share
+
+    /// Stays until it is destroyed or the engine context is cleared.
+    QXVertexBuffer* MakeVertexBuffer();
+    void DestroyVertexBuffer(const QXVertexBuffer* buffer);
 
     int EffectCount() const override;
     const QXMaterialEffectInfo* EffectInfo(int effect) const override;
@@ -123,6 +141,7 @@ private:
         QXRasterizerDriver* driver = nullptr;
     };
 
+    QXFontManager* PrepareDebugFont();
     void StartRasterizers();
     void CloseRasterizers();
     static void ForwardRasterizerEvent(QXRasterizerContext* rasterizerContext, int event, void* manager);
@@ -140,6 +159,11 @@ private:
 
     QXRenderSettings settings;
     std::array<std::unique_ptr<QXVariableManager::Watcher>, 4> watchers;
+
+    DebugQueue debugQueue;
+    ProfilingDisplay profilingDisplay;
+    int debugFont = -1;
+    JxArray<std::unique_ptr<QXVertexBuffer>> vertexBuffers;
 
     QXObjectIdArray renderContexts; ///< in the order of their creation
     std::uint32_t freeContextBits = ~0u;
