@@ -21,7 +21,7 @@ constexpr int ScratchSize = 252;
 
 RQXRenderContext::RQXRenderContext(QXEngineContext* context)
     : QXRenderContext(context), manager(static_cast<RQXRenderManager*>(QXGetRenderManager(context))),
-      scene(*this)
+      scene(*this), stereo(*this)
 {
     AddObjectFlags(QXObjectFlags::SurvivesClearAll);
     rateTimer.Start();
@@ -151,12 +151,12 @@ void RQXRenderContext::Reset()
 {
     subViews.Clear();
     isInSubView = false;
+    stereo.Reset();
     if (rasterizer != nullptr)
         rasterizer->InvalidateStateCache();
     scene.Reset();
 }
 
-/// For objects that the render context has made, and that somebody may have destroyed.
 void RQXRenderContext::DestroyOwnObject(QXObjectId id) const
 {
     QXEngineContext* const context = GetContext();

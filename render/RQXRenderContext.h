@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Sources/QXRenderContext.h"
+#include "geometry/kernels/GeometryKernels.h"
 #include "mathlib/JxMat4.h"
 #include "mathlib/JxPlane.h"
 #include "mathlib/JxRect.h"
@@ -11,6 +12,7 @@
 #include "render/QXFrameStatistics.h"
 #include "render/RenderCallbackList.h"
 #include "render/RenderedScene.h"
+#include "render/StereoView.h"
 #include "render/rasterizer/QXRasterizerContext.h"
 
 #include <array>
@@ -36,6 +38,14 @@ struct QXViewProjection
     float orthoZoom = 1.0f;      ///< the width of an orthographic view is 2 / zoom
     float nearClip = 1.0f;
     float farClip = 4000.0f;
+};
+
+/// What lies under a point.
+struct QXPickResult
+{
+    RQX3dEntity* entity = nullptr;
+    RQX2dEntity* entity2d = nullptr;
+    QXRayHit hit; ///< of the 3D entity
 };
 
 struct QXDrawSettings
@@ -198,6 +208,22 @@ public:
     bool ScreenToCamera(const JxVec2& point, JxVec3& out, const RQXCamera& camera,
                         bool onScreen = false) const;
 
+    // Picking. Points and rectangles are those of the last frame, in pixels of the window.
+
+    /// Answers the 3D entity; the result may be null.
+    RQX3dEntity* PickAt(const JxVec2& point, QXPickResult* out = nullptr, bool includeUnpickable = false);
+    RQX2dEntity* Pick2dAt(const JxVec2& point, bool includeUnpickable = false) const;
+    /// Entities whose extents lie in the rectangle, wholly or in part.
+    JxArray<RQXRenderObject*> PickRectangle(const JxRect& rectangle, bool fullyInside) const;
+
+    // Stereo, and drawing into textures
+
+    StereoView& GetStereo() { return stereo; }
+    /// The frames that follow go into the texture, until null is given. False when they can't, or go into
+    /// another one already.
+    bool RedirectToTexture(QXTexture* texture, int cubeFace = 0);
+    bool IsDrawingIntoTexture() const { return redirection.texture != 0; }
+
     // Fog and ambient light; colours are A8R8G8B8
 
     void SetAmbientLight(std::uint32_t color) { scene.ambientLight = color; }
@@ -326,6 +352,10 @@ public:
     QXTexture* GetCompanionTexture(const QXTexture& texture) const;
     void DetachCompanionTexture(QXTexture* texture) override;
     void ClearCompanionTextures() override;
+    void SyncCompanionTextures();
+    void SwapCompanionTextures();
+    /// For objects that the render context has made, and that somebody may have destroyed.
+    void DestroyOwnObject(QXObjectId id) const;
 
     // Copies of the buffers; takes a QXSurfaceBuffer. Null stands for the whole surface.
 
@@ -343,6 +373,16 @@ private:
         JxRect view;
         std::uint32_t options = 0;
         RQXCamera* camera = nullptr;
+    };
+
+    /// While a texture is drawn into.
+    struct Redirection
+    {
+        QXObjectId texture = 0;
+        int cubeFace = 0;
+        bool isCopied = false; ///< from the back buffer, by rasterizers that can't draw into it
+        QXViewport viewport;   ///< to return to, as the projection
+        JxMat4 projection;
     };
 
     struct Companion
@@ -390,9 +430,12 @@ private:
     bool NormaliseScreenPoint(const JxVec2& point, bool onScreen, JxVec2& out) const;
     void Place2dEntities();
 
-    void SyncCompanionTextures();
-    void SwapCompanionTextures();
-    void DestroyOwnObject(QXObjectId id) const;
+    bool PickInSubViews(const JxVec2& place, QXRayHit& hit, bool includeUnpickable) const;
+    void PickInScene(const JxVec2& point, const JxVec2& place, QXRayHit& hit, bool includeUnpickable);
+    bool PickLine(const RQX3dEntity& entity, const JxVec2& place, QXRayHit& hit);
+    QXResult DrawFrame(std::uint32_t options);
+    void EndRedirection();
+    void CopyToRedirectedTexture();
 
     void DumpBuffersOnRequest();
     bool RunDebugMode();
@@ -446,6 +489,8 @@ private:
     QXObjectId cameraWindow = 0;
     DebugMode debug;
     JxArray<Companion> companions;
+    StereoView stereo;
+    Redirection redirection;
 
     std::uint32_t usedStencilBits = 0;
     std::array<JxPlane, 6> clipPlanes{};

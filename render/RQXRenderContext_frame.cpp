@@ -82,14 +82,12 @@ QXResult RQXRenderContext::RenderFrame(std::uint32_t options)
         subViews.PushBack(std::move(view));
     }
 
-    QXResult result = ClearBuffers(options, 0);
-    if (result == QXResults::Ok) {
-        try {
-            result = PaintScene(options);
-        } catch (...) {
-            // What was drawn until then is shown.
-            EndInterruptedScene();
-        }
+    QXResult result = QXResults::Ok;
+    try {
+        result = DrawFrame(options);
+    } catch (...) {
+        // What was drawn until then is shown.
+        EndInterruptedScene();
     }
     if (result != QXResults::Ok)
         return result;
@@ -107,6 +105,16 @@ QXResult RQXRenderContext::RenderFrame(std::uint32_t options)
     MeasureFrameRate();
     GetContext()->AddProfileTime(RenderingCounter, timer.ElapsedMilliseconds());
     return QXResults::Ok;
+}
+
+/// Clears and paints, once or for each eye.
+QXResult RQXRenderContext::DrawFrame(std::uint32_t options)
+{
+    const QXStereoMode mode = stereo.GetFrameMode();
+    if (mode != QXStereoMode::None || (driver->IsStereo() && !IsDrawingIntoTexture()))
+        return stereo.DrawFrame(mode, options);
+    const QXResult result = ClearBuffers(options, 0);
+    return result == QXResults::Ok ? PaintScene(options) : result;
 }
 
 void RQXRenderContext::MeasureFrameRate()
@@ -273,6 +281,11 @@ QXResult RQXRenderContext::BackToFront(std::uint32_t options)
         return QXResults::Ok;
     if (rasterizer == nullptr)
         return QXResults::InvalidRenderContext;
+    if (IsDrawingIntoTexture()) {
+        if (redirection.isCopied)
+            CopyToRedirectedTexture();
+        return QXResults::Ok;
+    }
     options = OwnOptionsFor(options);
     if ((options & Options::Present) == 0)
         return QXResults::Ok;
@@ -283,6 +296,7 @@ QXResult RQXRenderContext::BackToFront(std::uint32_t options)
     if (context.GetTimeManager()->WaitsForScreenRefresh())
         options |= Options::WaitForRefresh;
     ++framesSinceSample;
+    stereo.ReleaseUnusedTextures();
     refreshInterval = -1;
     const int forced = manager->GetSettings().forceVblRate;
     rasterizer->SetPresentationInterval(forced != 0 ? forced : (options & Options::WaitForRefresh) != 0);

@@ -120,7 +120,9 @@ struct QXTextureOperation
     enum : std::uint32_t
     {
         Disable = 1,
+        SelectArgument1 = 2,
         Modulate = 4,
+        BlendDiffuseAlpha = 12,
         BumpEnvironment = 22,
         DotProduct3 = 24,
     };
@@ -130,6 +132,7 @@ struct QXTextureArgument
 {
     enum : std::uint32_t
     {
+        Diffuse = 0,
         Current = 1,
         Texture = 2,
         Factor = 3,

@@ -1,16 +1,27 @@
 #include "render/RQXRenderContext.h"
 
+#include "Sources/QXEngine.h"
+#include "behavior/QXLevel.h"
 #include "entities/Camera.h"
 #include "entities/Light.h"
 #include "entities/sprites/Entity2d.h"
+#include "entities/sprites/Sprite3D.h"
 #include "geometry/material/RQXTexture.h"
 #include "geometry/mesh/RQXMesh.h"
+#include "mathlib/JxTransform.h"
+#include "platform/system/SystemBitmap.h"
+#include "platform/system/SystemKeys.h"
 #include "platform/system/SystemWindow.h"
 #include "render/rasterizer/QXRasterizerDriver.h"
+#include "tests/support/FakeImageReader.h"
 #include "tests/support/RenderEngineTest.h"
+#include "tests/support/ScriptedShader.h"
 
 #include <algorithm>
+#include <filesystem>
+#include <map>
 #include <random>
+#include <set>
 #include <sstream>
 
 namespace {
@@ -204,6 +215,33 @@ TEST_F(RenderContextTest, BatchesShowTheSameAsSingleDraws)
     EXPECT_LT(materialChanges, singleChanges / 2);
 }
 
+TEST_F(RenderContextTest, SpritesOfOneMaterialAreOneDraw)
+{
+    AttachCamera({});
+    QXMaterial* const material = CreateMaterial({1.0f, 0.0f, 0.0f, 1.0f});
+    for (int i = 0; i < 5; ++i) {
+        auto* const sprite = Create<RQXSprite3D>(QXClassIds::Sprite3d);
+        sprite->SetSpriteMaterial(material);
+        sprite->SetLocation({static_cast<float>(i), 0.0f, 20.0f});
+        view->AttachObject(sprite);
+    }
+    const std::vector<RecordedDraw> draws = DrawFrame();
+    ASSERT_EQ(draws.size(), 1u);
+    EXPECT_EQ(draws[0].vertices.size(), 20u);
+    EXPECT_EQ(draws[0].indexes.size(), 30u);
+    Write("QX2_3D/BatchingDisable", 1);
+    const std::vector<RecordedDraw> single = DrawFrame();
+    ASSERT_EQ(single.size(), 5u);
+    const auto leftmost = [](const RecordedDraw& draw) {
+        float x = 100.0f;
+        for (const RecordedVertex& vertex : draw.vertices)
+            x = std::min(x, vertex.position.x);
+        return x;
+    };
+    EXPECT_EQ(leftmost(draws[0]), -1.0f);
+    EXPECT_EQ(std::ranges::min(single, {}, leftmost).vertices[0].diffuse, draws[0].vertices[0].diffuse);
+}
+
 TEST_F(RenderContextTest, FollowsItsWindow)
 {
     JxRect rect;
@@ -324,4 +362,263 @@ TEST_F(RenderContextTest, ClearsWithTheBackgroundOfTheScene)
     ASSERT_EQ(recorder.draws.size(), 1u);
     EXPECT_EQ(recorder.draws[0].vertices[2].position, (JxVec4{200.0f, 100.0f, 0.0f, 1.0f}));
     EXPECT_EQ(recorder.draws[0].vertices[2].coordinates[0], (JxVec2{1.125f, 1.125f}));
+}
+
+TEST_F(RenderContextTest, PicksTheNearestUnderThePoint)
+{
+    AttachCamera({});
+    auto* const level = Create<QXLevel>(QXClassIds::Level);
+    level->CreateLevelScene();
+    context->SetCurrentLevel(level);
+    QXMesh* const mesh = CreateTriangle(nullptr);
+    RQX3dEntity* const far = AddShape(mesh, {0.0f, 0.0f, 20.0f});
+    RQX3dEntity* const near = AddShape(mesh, {0.0f, 0.0f, 10.0f});
+    RQX3dEntity* const aside = AddShape(mesh, {10.0f, 5.0f, 20.0f});
+    for (RQX3dEntity* entity : {far, near, aside})
+        level->AddObject(entity);
+    DrawFrame();
+
+    constexpr JxVec2 Middle{98.0f, 51.0f}; // just inside the corner that the faces have there
+    QXPickResult picked;
+    EXPECT_EQ(view->PickAt(Middle, &picked), near);
+    EXPECT_NEAR(picked.hit.distance, 10.0f, 0.01f);
+    near->SetPickEnabled(false);
+    EXPECT_EQ(view->PickAt(Middle), far);
+    EXPECT_EQ(view->PickAt(Middle, nullptr, true), near);
+    EXPECT_EQ(view->PickAt({148.0f, 26.0f}), aside);
+    EXPECT_EQ(view->PickAt({5.0f, 5.0f}, &picked), nullptr);
+    EXPECT_EQ(picked.hit.entity, nullptr);
+
+    // The window moves in its parent, and the picture with it.
+    view->ResizeWindow(100, 0, 200, 100);
+    EXPECT_EQ(view->PickAt({198.0f, 51.0f}), far);
+
+    view->ResizeWindow(0, 0, 200, 100);
+    DrawFrame();
+    EXPECT_EQ(view->PickRectangle({140.0f, 40.0f, 160.0f, 10.0f}, true).Count(), 1);
+    EXPECT_EQ(view->PickRectangle({150.0f, 10.0f, 160.0f, 40.0f}, true).Count(), 0);
+    EXPECT_EQ(view->PickRectangle({150.0f, 10.0f, 160.0f, 40.0f}, false).Count(), 1);
+}
+
+TEST_F(RenderContextTest, PicksLinesThatPassNearby)
+{
+    AttachCamera({});
+    auto* const level = Create<QXLevel>(QXClassIds::Level);
+    level->CreateLevelScene();
+    context->SetCurrentLevel(level);
+    auto* const mesh = Create<QXMesh>(QXClassIds::Mesh);
+    mesh->SetVertexCount(2);
+    mesh->SetVertexPosition(0, {-5.0f, 0.0f, 0.0f});
+    mesh->SetVertexPosition(1, {5.0f, 0.0f, 10.0f});
+    mesh->SetLineCount(1);
+    mesh->SetLine(0, 0, 1);
+    RQX3dEntity* const line = AddShape(mesh, {0.0f, 0.0f, 10.0f});
+    level->AddObject(line);
+    DrawFrame();
+    QXPickResult picked;
+    ASSERT_EQ(view->PickAt({100.0f, 58.0f}, &picked), line);
+    EXPECT_NEAR(picked.hit.point.x, 0.0f, 0.01f);
+    EXPECT_NEAR(picked.hit.point.z, 5.0f, 0.01f);
+    EXPECT_EQ(view->PickAt({100.0f, 62.0f}), nullptr);
+}
+
+TEST_F(RenderContextTest, ViewsWithinThePictureArePickedFirst)
+{
+    AttachCamera({});
+    RQX3dEntity* const shape = AddShape(CreateTriangle(nullptr), {0.0f, 0.0f, 10.0f});
+    DrawFrame(Options::Default | Options::SubView);
+    EXPECT_EQ(view->PickAt({98.0f, 51.0f}), shape) << "though no scene has it";
+    context->DestroyObject(shape);
+    EXPECT_EQ(view->PickAt({98.0f, 51.0f}), nullptr);
+    view->EndFrame();
+    EXPECT_EQ(view->PickAt({98.0f, 51.0f}), nullptr);
+}
+
+TEST_F(RenderContextTest, DrawsIntoTextures)
+{
+    AttachCamera({});
+    AddShape(CreateTriangle(nullptr), {0.0f, 0.0f, 10.0f});
+    DrawFrame();
+    auto* const texture = Create<RQXTexture>(QXClassIds::Texture);
+    texture->Create(64, 64, 32, 0);
+    RasterizerRecorder& recorder = RasterizerRecorder::Instance();
+    const JxMat4 usual = view->GetProjectionMatrix();
+    ASSERT_TRUE(view->RedirectToTexture(texture));
+    EXPECT_FALSE(view->RedirectToTexture(texture)) << "one at a time";
+    EXPECT_EQ(view->GetWidth(), 64);
+    const std::vector<RecordedDraw> draws = DrawFrame();
+    ASSERT_EQ(draws.size(), 1u);
+    EXPECT_EQ(draws[0].State(State::TextureTarget), 1u);
+    EXPECT_EQ(recorder.Count("Present"), 0);
+    EXPECT_TRUE(view->RedirectToTexture(nullptr));
+    EXPECT_EQ(view->GetWidth(), 200);
+    EXPECT_EQ(view->GetProjectionMatrix(), usual);
+
+    recorder.refused = {"SetTargetTexture"};
+    EXPECT_FALSE(view->RedirectToTexture(texture));
+    DrawFrame();
+    EXPECT_EQ(recorder.Count("Present"), 1);
+}
+
+TEST_F(RenderContextTest, GivesEachEyeItsPicture)
+{
+    AttachCamera({});
+    AddShape(CreateTriangle(nullptr), {0.0f, 0.0f, 10.0f});
+    StereoView& stereo = view->GetStereo();
+    stereo.separation = 2.0f;
+    stereo.focalDistance = 10.0f;
+    struct Case
+    {
+        QXStereoMode mode;
+        float side;
+    };
+    for (const Case& test : {Case{QXStereoMode::LeftEye, -1.0f}, Case{QXStereoMode::RightEye, 1.0f}}) {
+        stereo.mode = test.mode;
+        const std::vector<RecordedDraw> draws = DrawFrame();
+        ASSERT_EQ(draws.size(), 1u);
+        EXPECT_EQ(draws[0].view.GetRow(3).x, -test.side);
+        // What lies at the focal distance is in the middle for both.
+        JxVec4 clip;
+        JxTransformPointToVec4(clip, draws[0].projection, {-test.side, 0.0f, 10.0f});
+        EXPECT_NEAR(clip.x, 0.0f, 0.001f);
+    }
+
+    // The right eye's picture goes into a texture, then every other pixel of it over that of the left eye.
+    stereo.mode = QXStereoMode::Interleaved;
+    const std::vector<RecordedDraw> draws = DrawFrame();
+    ASSERT_EQ(draws.size(), 3u);
+    EXPECT_EQ(draws[0].view.GetRow(3).x, -1.0f);
+    EXPECT_EQ(draws[1].view.GetRow(3).x, 1.0f);
+    EXPECT_EQ(draws[2].vertices.size(), 4u);
+    EXPECT_EQ(draws[2].State(State::AlphaTest), 1u);
+    EXPECT_EQ(view->GetViewpoint()->GetWorldTransform().GetRow(3), JxVec3{});
+
+    stereo.mode = QXStereoMode::Anaglyph;
+    EXPECT_EQ(DrawFrame().size(), 1u) << "not without a shader manager";
+    new ScriptedShaderManager(context);
+    // Without a shader, each colour of each eye is added by itself. The left eye gives red alone.
+    EXPECT_EQ(DrawFrame().size(), 2u + 1u + 2u);
+    stereo.mode = QXStereoMode::None;
+    DrawFrame();
+    EXPECT_EQ(context->FindObjectByName("-- builtin stereo view render texture --", QXClassIds::Texture),
+              nullptr);
+}
+
+TEST_F(RenderContextTest, CompanionsGoWithTheirTextures)
+{
+    auto* const texture = Create<RQXTexture>(QXClassIds::Texture);
+    texture->Create(8, 4, 32, 0);
+    ASSERT_TRUE(view->AddCompanionTexture(*texture));
+    QXTexture* const companion = view->GetCompanionTexture(*texture);
+    ASSERT_NE(companion, nullptr);
+    EXPECT_EQ(companion->ImageWidth(), 8);
+    const QXObjectId id = companion->GetId();
+    context->DestroyObject(texture);
+    EXPECT_EQ(context->GetObject(id), nullptr);
+}
+
+TEST_F(RenderContextTest, VertexBuffersKeepWhatFits)
+{
+    QXVertexBuffer* const buffer = manager->MakeVertexBuffer();
+    constexpr std::uint32_t Flags = QXDrawFlags::Position3 | QXDrawFlags::Diffuse;
+    EXPECT_TRUE(buffer->Create(*view, 3, Flags, false));
+    QXDrawVertexDataEx* const data = buffer->Lock(*view, 0, 3, 0);
+    ASSERT_NE(data, nullptr);
+    for (int i = 0; i < 3; ++i)
+        QXElementAt<JxVec3>(data->positions, i) = {static_cast<float>(i), 0.0f, 0.0f};
+    buffer->Unlock(*view);
+    EXPECT_FALSE(buffer->Create(*view, 2, Flags, false));
+    EXPECT_TRUE(buffer->Draw(*view, QXPrimitiveType::PointList, nullptr, 0, 1, 2));
+    const std::vector<RecordedDraw>& draws = RasterizerRecorder::Instance().draws;
+    ASSERT_EQ(draws.size(), 1u);
+    EXPECT_EQ(draws[0].vertices[0].position.x, 1.0f);
+    EXPECT_EQ(buffer->Lock(*view, 2, 2, 0), nullptr);
+    EXPECT_TRUE(buffer->Create(*view, 4, Flags, false));
+    manager->DestroyVertexBuffer(buffer);
+    EXPECT_TRUE(manager->MakeVertexBuffer()->Create(*view, 4, Flags, true)) << "ends with the manager";
+}
+
+TEST_F(RenderContextTest, DebugShapesStayForTheirTime)
+{
+    DebugQueue& queue = manager->GetDebugQueue();
+    queue.AddBox({{1, 1, 1}, {-1, -1, -1}}, 0xFFFF0000, 0.0f);
+    queue.AddFilledRect2d({10, 10, 20, 20}, 0xFF00FF00, 1e6f);
+    const std::vector<RecordedDraw> draws = DrawFrame();
+    ASSERT_EQ(draws.size(), 2u);
+    EXPECT_EQ(draws[0].indexes.size(), 24u);
+    EXPECT_EQ(draws[0].vertices[0].diffuse, 0xFFFF0000u);
+    EXPECT_EQ(draws[1].vertices[2].position, (JxVec4{20, 20, 0, 1}));
+    EXPECT_EQ(DrawFrame().size(), 1u);
+    context->GetManagerByGuid(QXRenderManagerGuid)->OnReset();
+    EXPECT_EQ(DrawFrame().size(), 0u);
+
+    AttachCamera({});
+    AddShape(CreateTriangle(nullptr), {0.0f, 0.0f, 10.0f});
+    Write("QX2_3D/EnableDebugMode", 1);
+    Write("QX2_3D/DisplayObjectInformation", 1 | 2 | 8 | 64);
+    EXPECT_EQ(DrawFrame().size(), 1u + 2u + 3u + 1u);
+}
+
+namespace {
+
+/// Keys that a developer holds after so many presentations of the frame. Each is seen once.
+std::map<int, std::set<SystemKey>> pressedKeys;
+bool SeePressedKey(SystemKey key)
+{
+    return pressedKeys[RasterizerRecorder::Instance().Count("Present")].erase(key) != 0;
+}
+
+class DeveloperKeysTest : public RenderContextTest
+{
+protected:
+    DeveloperKeysTest() { SystemSetKeyboard(SeePressedKey); }
+    ~DeveloperKeysTest() override
+    {
+        SystemSetKeyboard(nullptr);
+        pressedKeys.clear();
+    }
+};
+
+} // namespace
+
+TEST_F(DeveloperKeysTest, StepThroughTheDrawsOfAFrame)
+{
+    SystemBitmap picture(200, 100);
+    window.picture = &picture;
+    AttachCamera({});
+    AddShape(CreateTriangle(nullptr), {0.0f, 0.0f, 10.0f});
+    AddShape(CreateTriangle(nullptr), {0.0f, 0.0f, 20.0f});
+    Write("QX2_3D/EnableDebugMode", 1);
+    const std::set<SystemKey> shortcut{SystemKey::Control, SystemKey::Alt, SystemKey::F11};
+    const RasterizerRecorder& recorder = RasterizerRecorder::Instance();
+    pressedKeys = {{1, shortcut}};
+    DrawFrame();
+    EXPECT_EQ(recorder.Count("Present"), 1);
+
+    // The first draw, once more with the states, the second draw, and the whole frame.
+    pressedKeys = {{1, {SystemKey::R}}, {2, {SystemKey::Insert}}, {3, {SystemKey::End}}, {4, shortcut}};
+    DrawFrame();
+    EXPECT_EQ(recorder.Count("Present"), 4);
+    EXPECT_NE(std::ranges::count(picture.pixels, 0xFF), 0) << "texts are drawn over the picture";
+    DrawFrame();
+    EXPECT_EQ(recorder.Count("Present"), 1) << "the mode has ended";
+}
+
+TEST_F(DeveloperKeysTest, SaveTheBuffers)
+{
+    FakeImageReader::Register({"bmp"});
+    Write("QX2_3D/EnableScreenDump", 1);
+    const std::string name = std::string(QXGetStartPath()) + "QXScreenShot";
+    const auto exists = [&](const char* file) { return std::filesystem::exists(name + file); };
+    for (int i = 0; i < 2; ++i) {
+        pressedKeys = {{0, {SystemKey::Control, SystemKey::Alt, SystemKey::F10}}};
+        DrawFrame();
+    }
+    EXPECT_TRUE(exists("000_Color.bmp") && exists("000_Depth.bmp") && exists("001_Stencil.bmp"));
+    EXPECT_EQ(view->SaveBufferToFile((name + ".unknown").c_str(), nullptr, QXSurfaceBuffer::Color), -21);
+    EXPECT_FALSE(exists(".unknown"));
+    for (const char* number : {"000", "001"}) {
+        for (const char* buffer : {"_Color.bmp", "_Depth.bmp", "_Stencil.bmp"})
+            std::filesystem::remove(name + number + buffer);
+    }
 }
