@@ -3,9 +3,14 @@
 
 #include "Sources/QXEngine.h"
 #include "Sources/QXEngineContext.h"
+#include "Sources/QXVariableManager.h"
 #include "entities/Entity3d.h"
+#include "geometry/material/QXMaterial.h"
+#include "geometry/mesh/QXMesh.h"
 #include "mathlib/JxTransform.h"
+#include "platform/system/SystemWindow.h"
 #include "render/QXRenderEngine.h"
+#include "render/RQXRenderContext.h"
 #include "render/SceneDrawing.h"
 #include "render/rasterizer/QXNullRasterizer.h"
 #include "render/rasterizer/QXRasterizer.h"
@@ -239,5 +244,56 @@ void SortBlendedEntities(benchmark::State& state)
         });
 }
 BENCHMARK(SortBlendedEntities)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+/// A frame with 10,000 entities of 50 materials, drawn by material, against one that draws them one by one.
+void DrawFrameInBatches(benchmark::State& state)
+{
+    constexpr int EntityCount = 10000;
+    constexpr int MaterialCount = 50;
+    const StartedEngine engine;
+    QXEngineContext& context = *engine.context;
+    const auto create = [&]<class T>(T*& object, QXClassId classId) {
+        object = static_cast<T*>(context.CreateObject(classId, nullptr, 0));
+    };
+    SystemWindow window{nullptr, 0, 0, 640, 480, nullptr};
+    auto& view = static_cast<RQXRenderContext&>(
+        *static_cast<RQXRenderManager*>(QXGetRenderManager(&context))->MakeRenderContext(&window, 0));
+
+    std::vector<QXMesh*> meshes(MaterialCount);
+    for (QXMesh*& mesh : meshes) {
+        QXMaterial* material = nullptr;
+        create(material, QXClassIds::Material);
+        create(mesh, QXClassIds::Mesh);
+        mesh->SetVertexCount(3);
+        mesh->SetVertexPosition(1, {0.0f, 1.0f, 0.0f});
+        mesh->SetVertexPosition(2, {1.0f, 0.0f, 0.0f});
+        mesh->SetFaceCount(1);
+        mesh->SetFaceVertexIndices(0, 0, 1, 2);
+        mesh->SetFaceMaterial(0, material);
+    }
+    for (int i = 0; i < EntityCount; ++i) {
+        RQX3dEntity* entity = nullptr;
+        create(entity, QXClassIds::Entity3d);
+        entity->SelectMesh(meshes[static_cast<std::size_t>(i % MaterialCount)]);
+        entity->SetLocationXYZ(static_cast<float>(i % 100 - 50), static_cast<float>(i / 100 - 50), 200.0f);
+        view.AttachObject(entity);
+    }
+
+    QXStateCache& states = view.GetRasterizerContext()->GetStateCache();
+    const auto draw = [&](bool inBatches) {
+        context.GetVariableManager()->SetIntValue("QX2_3D/BatchingDisable", !inBatches);
+        states.ResetCounts();
+        view.RenderFrame(QXRenderOptions::Default);
+    };
+    const auto single = [&] { draw(false); };
+    const auto batched = [&] { draw(true); };
+    single();
+    state.counters["states one by one"] = states.GetPassedCount();
+    batched();
+    state.counters["states"] = states.GetPassedCount();
+    state.counters["allocations"] = static_cast<double>(CountAllocations(batched));
+    MeasureAgainst(state, single, batched);
+}
+BENCHMARK(DrawFrameInBatches)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 } // namespace
