@@ -1,8 +1,7 @@
 #include "benchmarks/Allocations.h"
 #include "benchmarks/Ratio.h"
+#include "benchmarks/StartedEngine.h"
 
-#include "Sources/QXEngine.h"
-#include "Sources/QXEngineContext.h"
 #include "Sources/QXObjectState.h"
 #include "behavior/QXParameter.h"
 #include "behavior/QXParameterTypes.h"
@@ -25,23 +24,6 @@ public:
 
 private:
     float value = 0.0f;
-};
-
-class StartedEngine
-{
-public:
-    StartedEngine()
-    {
-        QXStartEngine(nullptr);
-        QXNewContext(context, nullptr, nullptr);
-    }
-    ~StartedEngine()
-    {
-        QXDeleteContext(context);
-        QXStopEngine();
-    }
-
-    QXEngineContext* context = nullptr;
 };
 
 QXParameter* MakeFloat(QXEngineContext* context)

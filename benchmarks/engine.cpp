@@ -1,7 +1,6 @@
 #include "benchmarks/Ratio.h"
+#include "benchmarks/StartedEngine.h"
 
-#include "Sources/QXEngine.h"
-#include "Sources/QXEngineContext.h"
 #include "Sources/QXObject.h"
 #include "behavior/QXGroup.h"
 
@@ -15,30 +14,13 @@ namespace {
 constexpr int ObjectCount = 100'000;
 constexpr int GroupCount = 300;
 
-class StartedEngine
+std::vector<QXObjectId> Fill(QXEngineContext& context, int count, const char* name = nullptr)
 {
-public:
-    StartedEngine()
-    {
-        QXStartEngine(nullptr);
-        QXNewContext(context, nullptr, nullptr);
-    }
-    ~StartedEngine()
-    {
-        QXDeleteContext(context);
-        QXStopEngine();
-    }
-
-    std::vector<QXObjectId> Fill(int count, const char* name = nullptr) const
-    {
-        std::vector<QXObjectId> ids;
-        for (int i = 0; i < count; ++i)
-            ids.push_back(context->CreateObject(QXClassIds::Object, name)->GetId());
-        return ids;
-    }
-
-    QXEngineContext* context = nullptr;
-};
+    std::vector<QXObjectId> ids;
+    for (int i = 0; i < count; ++i)
+        ids.push_back(context.CreateObject(QXClassIds::Object, name)->GetId());
+    return ids;
+}
 
 /// An object without an engine.
 class PlainObject
@@ -74,7 +56,7 @@ void FillAndClear(benchmark::State& state)
         [&] {
             for (int i = 0; i < GroupCount; ++i)
                 engine.context->CreateObject(QXClassIds::Group, "Group");
-            for (const QXObjectId id : engine.Fill(ObjectCount, "Object"))
+            for (const QXObjectId id : Fill(*engine.context, ObjectCount, "Object"))
                 engine.context->GetObject(id)->AddObjectFlags(QXObjectFlags::Mark);
             for (QXObject* object : engine.context->ListObjectsOfClass(QXClassIds::Object, false))
                 object->RemoveObjectFlags(QXObjectFlags::Mark);
@@ -100,10 +82,10 @@ void DeleteOneByOne(benchmark::State& state)
     for (int i = 0; i < GroupCount; ++i)
         engine.context->CreateObject(QXClassIds::Group);
     for (auto _ : state) {
-        together = engine.Fill(count);
+        together = Fill(*engine.context, count);
         togetherTime += seconds(
             [&] { engine.context->DestroyObjects(together.data(), count, QXDeletionFlags::ReuseIds); });
-        single = engine.Fill(count);
+        single = Fill(*engine.context, count);
         const double time = seconds([&] {
             for (const QXObjectId id : single)
                 engine.context->DestroyObjectById(id, QXDeletionFlags::ReuseIds);
@@ -143,12 +125,12 @@ void MemoryOfTenRounds(benchmark::State& state)
     const auto inUse = [] { return static_cast<double>(mallinfo2().uordblks + mallinfo2().hblkhd); };
     for (auto _ : state) {
         const double before = inUse();
-        engine.Fill(ObjectCount);
+        Fill(*engine.context, ObjectCount);
         state.counters["bytes per object"] = (inUse() - before) / ObjectCount;
         engine.context->ClearAll();
         const double afterFirst = inUse();
         for (int round = 1; round < 10; ++round) {
-            engine.Fill(ObjectCount);
+            Fill(*engine.context, ObjectCount);
             engine.context->ClearAll();
         }
         state.counters["growth in bytes"] = inUse() - afterFirst;

@@ -1,7 +1,6 @@
 #include "benchmarks/Ratio.h"
+#include "benchmarks/StartedEngine.h"
 
-#include "Sources/QXEngine.h"
-#include "Sources/QXEngineContext.h"
 #include "entities/Entity3d.h"
 #include "entities/pointcloud/PointCloud.h"
 #include "mathlib/JxTransform.h"
@@ -17,38 +16,20 @@
 
 namespace {
 
-class StartedEngine
+std::vector<RQX3dEntity*> CreateEntities(QXEngineContext& context, int count)
 {
-public:
-    StartedEngine()
-    {
-        QXStartEngine(nullptr);
-        RegisterRenderEngine();
-        QXNewContext(context, nullptr, nullptr);
-    }
-    ~StartedEngine()
-    {
-        QXDeleteContext(context);
-        QXStopEngine();
-    }
-
-    std::vector<RQX3dEntity*> CreateEntities(int count) const
-    {
-        std::vector<RQX3dEntity*> entities;
-        for (int i = 0; i < count; ++i)
-            entities.push_back(static_cast<RQX3dEntity*>(context->CreateObject(QXClassIds::Entity3d)));
-        return entities;
-    }
-
-    QXEngineContext* context = nullptr;
-};
+    std::vector<RQX3dEntity*> entities;
+    for (int i = 0; i < count; ++i)
+        entities.push_back(static_cast<RQX3dEntity*>(context.CreateObject(QXClassIds::Entity3d)));
+    return entities;
+}
 
 /// One move at the top of 100,000 entities, ten below each, against as many bare matrix products.
 void MoveHierarchy(benchmark::State& state)
 {
     constexpr int count = 100'000;
-    const StartedEngine engine;
-    const std::vector<RQX3dEntity*> entities = engine.CreateEntities(count);
+    const StartedEngine engine(&RegisterRenderEngine);
+    const std::vector<RQX3dEntity*> entities = CreateEntities(*engine.context, count);
     for (int i = 1; i < count; ++i)
         entities[i]->AttachToParent(entities[(i - 1) / 10]);
     const std::vector<JxMat4> locals(count);
@@ -68,7 +49,7 @@ BENCHMARK(MoveHierarchy)->UseManualTime()->Unit(benchmark::kMillisecond);
 void CreateAndDeleteRoots(const StartedEngine& engine, int count)
 {
     JxArray<QXObjectId> ids;
-    for (RQX3dEntity* entity : engine.CreateEntities(count)) {
+    for (RQX3dEntity* entity : CreateEntities(*engine.context, count)) {
         entity->GetNode().SetRenderMask(1);
         ids.PushBack(entity->GetId());
     }
@@ -78,7 +59,7 @@ void CreateAndDeleteRoots(const StartedEngine& engine, int count)
 /// 40,000 entities without parent made and deleted, against half as many: the ratio should be 2.
 void CreateRoots(benchmark::State& state)
 {
-    const StartedEngine engine;
+    const StartedEngine engine(&RegisterRenderEngine);
     MeasureAgainst(
         state, [&] { CreateAndDeleteRoots(engine, 20'000); }, [&] { CreateAndDeleteRoots(engine, 40'000); });
 }
@@ -116,7 +97,7 @@ std::uint64_t InterleavedKey(const JxVec3& point)
 struct CloudOfPoints : StartedEngine
 {
     explicit CloudOfPoints(std::vector<JxVec3> given)
-        : points(std::move(given)),
+        : StartedEngine(&RegisterRenderEngine), points(std::move(given)),
           cloud(*static_cast<RQX3dPointCloud*>(context->CreateObject(QXClassIds::PointCloud)))
     {}
     void Build()

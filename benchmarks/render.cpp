@@ -1,8 +1,7 @@
 #include "benchmarks/Allocations.h"
 #include "benchmarks/Ratio.h"
+#include "benchmarks/StartedEngine.h"
 
-#include "Sources/QXEngine.h"
-#include "Sources/QXEngineContext.h"
 #include "Sources/QXVariableManager.h"
 #include "entities/Entity3d.h"
 #include "geometry/material/QXMaterial.h"
@@ -100,24 +99,6 @@ void MakeSharedBuffers(benchmark::State& state)
 }
 BENCHMARK(MakeSharedBuffers)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-class StartedEngine
-{
-public:
-    StartedEngine()
-    {
-        QXStartEngine(nullptr);
-        RegisterRenderEngine();
-        QXNewContext(context, nullptr, nullptr);
-    }
-    ~StartedEngine()
-    {
-        QXDeleteContext(context);
-        QXStopEngine();
-    }
-
-    QXEngineContext* context = nullptr;
-};
-
 /// Something with a box of size 2 that takes no time to draw.
 class BoxEntity final : public RQX3dEntity
 {
@@ -183,7 +164,7 @@ public:
         DrawFrame();
     }
 
-    StartedEngine engine;
+    StartedEngine engine{&RegisterRenderEngine};
     FakeRenderContext view;
     RenderRootNode root;
     std::vector<std::unique_ptr<BoxEntity>> entities;
@@ -250,7 +231,7 @@ void DrawFrameInBatches(benchmark::State& state)
 {
     constexpr int EntityCount = 10000;
     constexpr int MaterialCount = 50;
-    const StartedEngine engine;
+    const StartedEngine engine{&RegisterRenderEngine};
     QXEngineContext& context = *engine.context;
     const auto create = [&]<class T>(T*& object, QXClassId classId) {
         object = static_cast<T*>(context.CreateObject(classId, nullptr, 0));
