@@ -75,17 +75,20 @@ float ExtentAlong(const JxBox& box, int axis)
 {
     return box.max[axis] - box.min[axis];
 }
+
+/// Of all but the bend: without an entity there is nothing to do.
+int ResultWithoutMesh(const QXBehavior& behavior)
+{
+    return FindTargetEntity(behavior) == nullptr ? Results::Done : Results::NoTarget;
+}
 } // namespace
 
 int RunTwist(QXBehaviorContext& context)
 {
     QXBehavior& behavior = *context.behavior;
-    const RQX3dEntity* entity = FindTargetEntity(behavior);
-    if (entity == nullptr)
-        return Results::Done;
-    QXMesh* mesh = entity->GetActiveMesh();
+    QXMesh* mesh = FindActiveMesh(behavior);
     if (mesh == nullptr)
-        return Results::NoTarget;
+        return ResultWithoutMesh(behavior);
     const float angle = ReadInput(behavior, 0, 0.0f);
     const float bias = ReadInput(behavior, 1, 0.0f);
     const int axis = AxisOf(ReadInput(behavior, 2, JxVec3{}));
@@ -118,12 +121,9 @@ int RunTwist(QXBehaviorContext& context)
 int RunTaper(QXBehaviorContext& context)
 {
     QXBehavior& behavior = *context.behavior;
-    const RQX3dEntity* entity = FindTargetEntity(behavior);
-    if (entity == nullptr)
-        return Results::Done;
-    QXMesh* mesh = entity->GetActiveMesh();
+    QXMesh* mesh = FindActiveMesh(behavior);
     if (mesh == nullptr)
-        return Results::NoTarget;
+        return ResultWithoutMesh(behavior);
     const float amount = ReadInput(behavior, 0, 0.0f);
     const float curve = ReadInput(behavior, 1, 0.0f);
     const int axis = AxisOf(ReadInput(behavior, 2, JxVec3{}));
@@ -151,12 +151,9 @@ int RunTaper(QXBehaviorContext& context)
 int RunStretch(QXBehaviorContext& context)
 {
     QXBehavior& behavior = *context.behavior;
-    const RQX3dEntity* entity = FindTargetEntity(behavior);
-    if (entity == nullptr)
-        return Results::Done;
-    QXMesh* mesh = entity->GetActiveMesh();
+    QXMesh* mesh = FindActiveMesh(behavior);
     if (mesh == nullptr)
-        return Results::NoTarget;
+        return ResultWithoutMesh(behavior);
     const float stretch = ReadInput(behavior, 0, 0.0f);
     const float amplify = ReadInput(behavior, 1, 0.0f);
     const int axis = AxisOf(ReadInput(behavior, 2, JxVec3{}));
