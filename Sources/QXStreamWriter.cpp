@@ -28,7 +28,7 @@ bool QXFileStreamWriter::Close(bool isComplete)
         return isWritten;
     if (isWritten && SystemReplaceFile(part.CStr(), target.CStr()))
         return true;
-    SystemDeleteTree(part.CStr());
+    SystemDeleteFile(part.CStr());
     return false;
 }
 
@@ -40,6 +40,6 @@ int QXFileStreamWriter::TestAppend(const char* name)
         return 0;
     test.Close();
     if (isNew)
-        SystemDeleteTree(name);
+        SystemDeleteFile(name);
     return 1;
 }

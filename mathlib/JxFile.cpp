@@ -59,10 +59,13 @@ bool JxFile::Open(const char* name, std::uint32_t mode)
 
     const char* openText = OpenText(mode);
     file = SystemOpenFile(asGiven.CStr(), openText);
-    JxString allowed = asGiven;
-    allowed.BlankInvalidPathChars();
-    if (!file && allowed != asGiven)
-        file = SystemOpenFile(allowed.CStr(), openText);
+    if (!file && openText[0] == 'r') {
+        // Systems that forbid some characters have written blanks in their place.
+        JxString allowed = asGiven;
+        allowed.BlankInvalidPathChars();
+        if (allowed != asGiven)
+            file = SystemOpenFile(allowed.CStr(), openText);
+    }
     isText = std::strchr(openText, 'b') == nullptr;
     return file && !std::ferror(file);
 }

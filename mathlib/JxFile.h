@@ -32,8 +32,8 @@ public:
     JxFile(const JxFile&) = delete;
     JxFile& operator=(const JxFile&) = delete;
 
-    /// Where that name can't be opened, characters that other systems forbid count as blanks. A mode that
-    /// JxFileMode doesn't name reads.
+    /// For files that must exist, characters that other systems forbid count as blanks where the name itself
+    /// can't be opened. A mode that JxFileMode doesn't name reads.
     virtual bool Open(const char* name, std::uint32_t mode);
 
     /// False when what was written didn't all arrive on the disk.

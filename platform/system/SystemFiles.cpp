@@ -64,6 +64,11 @@ bool SystemMakeFolder(const char* name, bool isPrivate)
     return mkdir(SystemPath(name).c_str(), isPrivate ? ownAccess : everyAccess) == 0;
 }
 
+bool SystemDeleteFile(const char* name)
+{
+    return unlink(SystemPath(name).c_str()) == 0;
+}
+
 bool SystemDeleteTree(const char* name)
 {
     std::filesystem::path path = SystemPath(name);

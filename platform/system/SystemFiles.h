@@ -27,6 +27,9 @@ bool SystemReplaceFile(const char* file, const char* replaced);
 /// Makes one folder; its parent must exist. A private one is open to this user alone.
 bool SystemMakeFolder(const char* name, bool isPrivate = false);
 
+/// Leaves folders alone.
+bool SystemDeleteFile(const char* name);
+
 /// Deletes a file or a folder with all it holds. Links are deleted, not followed. The root and the empty name
 /// are refused.
 bool SystemDeleteTree(const char* name);

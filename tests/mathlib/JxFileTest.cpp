@@ -8,6 +8,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
+#include <fstream>
 #include <random>
 #include <string>
 
@@ -80,6 +82,18 @@ void ExpectReadsLikeMemory(JxStream& stream, const std::string& bytes)
 }
 
 } // namespace
+
+TEST(JxFile, NothingIsWrittenUnderAnotherName)
+{
+    const TempFolder folder;
+    std::filesystem::create_directory(folder.File("a:b")); // no file can be written there
+    JxFile file;
+    EXPECT_FALSE(file.Open(folder.File("a:b").c_str(), JxFileMode::Write));
+    EXPECT_FALSE(std::filesystem::exists(folder.File("a b")));
+
+    std::ofstream(folder.File("c d")) << "from another system";
+    EXPECT_TRUE(file.Open(folder.File("c:d").c_str(), JxFileMode::Read));
+}
 
 TEST(JxStream, ReadsTheSameBytesInEveryForm)
 {
