@@ -1,16 +1,16 @@
 #include "Sources/QXEngine.h"
 
-#include "Sources/QXClassRegistry.h"
-#include "Sources/QXCoreClasses.h"
-#include "Sources/QXDeclarations.h"
 #include "Sources/QXEngineContext.h"
-#include "Sources/QXPluginManager.h"
 #include "Sources/QXResult.h"
-#include "mathlib/JxDirectories.h"
+#include "Sources/objects/QXClassRegistry.h"
+#include "Sources/objects/QXCoreClasses.h"
+#include "Sources/plugins/QXDeclarations.h"
+#include "Sources/plugins/QXPluginManager.h"
 #include "mathlib/JxLibrary.h"
-#include "mathlib/JxLogger.h"
 #include "mathlib/JxSharedLibrary.h"
-#include "mathlib/QXPathSplitter.h"
+#include "mathlib/files/JxDirectories.h"
+#include "mathlib/files/QXPathSplitter.h"
+#include "mathlib/logs/JxLogger.h"
 
 #include <cstdlib>
 #include <ctime>

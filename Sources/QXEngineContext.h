@@ -1,12 +1,12 @@
 #pragma once
 
-#include "Sources/QXDependencyContext.h"
 #include "Sources/QXTypes.h"
-#include "mathlib/JxArray.h"
-#include "mathlib/JxHashMap.h"
+#include "Sources/objects/QXDependencyContext.h"
 #include "mathlib/JxLock.h"
-#include "mathlib/JxString.h"
-#include "mathlib/QXGuid.h"
+#include "mathlib/containers/JxArray.h"
+#include "mathlib/containers/JxHashMap.h"
+#include "mathlib/containers/JxString.h"
+#include "mathlib/containers/QXGuid.h"
 
 #include <memory>
 

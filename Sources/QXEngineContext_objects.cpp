@@ -1,13 +1,13 @@
 #include "Sources/QXEngineContext.h"
 
-#include "Sources/QXObject.h"
-#include "Sources/QXObjectManager.h"
-#include "Sources/QXParameterManager.h"
 #include "Sources/QXResult.h"
 #include "Sources/QXScopedValue.h"
 #include "Sources/QXStrings.h"
-#include "behavior/QXParameter.h"
-#include "behavior/QXParameterIn.h"
+#include "Sources/managers/QXObjectManager.h"
+#include "Sources/managers/QXParameterManager.h"
+#include "Sources/objects/QXObject.h"
+#include "behavior/parameters/QXParameter.h"
+#include "behavior/parameters/QXParameterIn.h"
 
 #include <algorithm>
 #include <cctype>

@@ -1,6 +1,6 @@
 #include "Sources/QXEngine.h"
 #include "Sources/QXEngineContext.h"
-#include "Sources/QXVariableManager.h"
+#include "Sources/managers/QXVariableManager.h"
 
 namespace {
 constexpr std::uint32_t WithLevelWhenModified =

@@ -1,7 +1,7 @@
 #include "Sources/QXStrings.h"
 
-#include "mathlib/JxMemoryPools.h"
-#include "mathlib/JxString.h"
+#include "mathlib/containers/JxString.h"
+#include "mathlib/memory/JxMemoryPools.h"
 
 #include <cstring>
 #include <string_view>

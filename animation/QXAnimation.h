@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Sources/QXSceneObject.h"
+#include "Sources/objects/QXSceneObject.h"
 
 class QXObjectAnimation;
 class RQX3dEntity;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Sources/QXObject.h"
+#include "Sources/objects/QXObject.h"
 
 class RQX3dEntity;
 struct JxVec3;

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "Sources/QXSceneObject.h"
-#include "mathlib/JxArray.h"
-#include "mathlib/JxQuat.h"
-#include "mathlib/JxVector.h"
+#include "Sources/objects/QXSceneObject.h"
+#include "mathlib/containers/JxArray.h"
+#include "mathlib/math/JxQuat.h"
+#include "mathlib/math/JxVector.h"
 
 class QXAnimation;
 class QXAnimController;

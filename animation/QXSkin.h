@@ -1,7 +1,7 @@
 #pragma once
 
-#include "mathlib/JxPoolObject.h"
-#include "mathlib/JxVector.h"
+#include "mathlib/math/JxVector.h"
+#include "mathlib/memory/JxPoolObject.h"
 
 #include <cstdint>
 #include <memory>

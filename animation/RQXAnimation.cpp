@@ -1,9 +1,9 @@
 #include "animation/RQXAnimation.h"
 
-#include "Sources/QXChunk.h"
-#include "Sources/QXDependencyContext.h"
-#include "Sources/QXObjectCast.h"
-#include "entities/characters/Character.h"
+#include "Sources/files/QXChunk.h"
+#include "Sources/objects/QXDependencyContext.h"
+#include "Sources/objects/QXObjectCast.h"
+#include "entities/characters/RQXCharacter.h"
 
 namespace {
 /// Sections of the chunk. Save flags with the same bits ask for them.

@@ -1,14 +1,14 @@
 #include "animation/RQXKeyedAnimation.h"
 
-#include "Sources/QXChunk.h"
-#include "Sources/QXDependencyContext.h"
 #include "Sources/QXEngineContext.h"
-#include "Sources/QXFile.h"
-#include "Sources/QXObjectCast.h"
-#include "Sources/QXObjectState.h"
+#include "Sources/files/QXChunk.h"
+#include "Sources/files/QXFile.h"
+#include "Sources/objects/QXDependencyContext.h"
+#include "Sources/objects/QXObjectCast.h"
+#include "Sources/objects/QXObjectState.h"
 #include "animation/RQXObjectAnimation.h"
-#include "entities/characters/BodyPart.h"
-#include "entities/characters/Character.h"
+#include "entities/characters/RQXBodyPart.h"
+#include "entities/characters/RQXCharacter.h"
 #include "render/QXRenderManager.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "Sources/QXObjectArrays.h"
+#include "Sources/objects/QXObjectArrays.h"
 #include "animation/RQXAnimation.h"
-#include "mathlib/JxVector.h"
+#include "mathlib/math/JxVector.h"
 
 class RQXObjectAnimation;
 

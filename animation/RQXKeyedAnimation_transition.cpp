@@ -1,8 +1,8 @@
 #include "Sources/QXEngineContext.h"
 #include "animation/RQXKeyedAnimation.h"
 #include "animation/RQXObjectAnimation.h"
-#include "entities/characters/Character.h"
-#include "mathlib/JxMemoryPools.h"
+#include "entities/characters/RQXCharacter.h"
+#include "mathlib/memory/JxMemoryPools.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,12 +1,12 @@
 #include "animation/RQXKinematicChain.h"
 
-#include "Sources/QXChunk.h"
-#include "Sources/QXDependencyContext.h"
 #include "Sources/QXEngineContext.h"
-#include "Sources/QXObjectCast.h"
 #include "Sources/QXResult.h"
+#include "Sources/files/QXChunk.h"
+#include "Sources/objects/QXDependencyContext.h"
+#include "Sources/objects/QXObjectCast.h"
 #include "mathlib/JxTimer.h"
-#include "mathlib/JxTransform.h"
+#include "mathlib/math/JxTransform.h"
 
 #include <cmath>
 #include <numbers>

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "animation/QXKinematicChain.h"
-#include "entities/characters/BodyPart.h"
-#include "mathlib/JxArray.h"
-#include "mathlib/JxMat4.h"
+#include "entities/characters/RQXBodyPart.h"
+#include "mathlib/containers/JxArray.h"
+#include "mathlib/math/JxMat4.h"
 
 #include <array>
 

@@ -1,16 +1,16 @@
 #include "animation/RQXObjectAnimation.h"
 
-#include "Sources/QXDependencyContext.h"
 #include "Sources/QXEngineContext.h"
-#include "Sources/QXObjectCast.h"
 #include "Sources/QXResult.h"
+#include "Sources/objects/QXDependencyContext.h"
+#include "Sources/objects/QXObjectCast.h"
 #include "animation/RQXKeyedAnimation.h"
-#include "animation/WidestTurn.h"
-#include "entities/characters/BodyPart.h"
+#include "animation/controllers/WidestTurn.h"
+#include "entities/characters/RQXBodyPart.h"
 #include "geometry/mesh/QXMesh.h"
-#include "mathlib/JxMatrixDecompose.h"
-#include "mathlib/JxMemoryPools.h"
-#include "mathlib/JxPackedNormal.h"
+#include "mathlib/math/JxMatrixDecompose.h"
+#include "mathlib/math/JxPackedNormal.h"
+#include "mathlib/memory/JxMemoryPools.h"
 
 #include <algorithm>
 #include <cmath>

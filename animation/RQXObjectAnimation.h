@@ -1,7 +1,7 @@
 #pragma once
 
-#include "animation/QXAnimControllerSet.h"
 #include "animation/QXObjectAnimation.h"
+#include "animation/controllers/QXAnimControllerSet.h"
 
 #include <memory>
 #include <optional>

@@ -1,12 +1,12 @@
 #include "Sources/QXEngineContext.h"
 #include "animation/RQXKeyedAnimation.h"
 #include "animation/RQXObjectAnimation.h"
-#include "entities/Entity3d.h"
+#include "entities/RQX3dEntity.h"
 #include "geometry/mesh/QXMesh.h"
-#include "mathlib/JxMemoryPools.h"
-#include "mathlib/JxPackedNormal.h"
-#include "mathlib/JxStrided.h"
-#include "mathlib/JxTransform.h"
+#include "mathlib/math/JxPackedNormal.h"
+#include "mathlib/math/JxStrided.h"
+#include "mathlib/math/JxTransform.h"
+#include "mathlib/memory/JxMemoryPools.h"
 
 #include <algorithm>
 #include <memory>

@@ -1,10 +1,10 @@
 #include "Sources/QXEngineContext.h"
-#include "Sources/QXFile.h"
-#include "Sources/QXObjectCast.h"
+#include "Sources/files/QXFile.h"
+#include "Sources/objects/QXObjectCast.h"
 #include "animation/RQXKeyedAnimation.h"
 #include "animation/RQXObjectAnimation.h"
-#include "entities/Entity3d.h"
-#include "mathlib/JxPackedNormal.h"
+#include "entities/RQX3dEntity.h"
+#include "mathlib/math/JxPackedNormal.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,8 +1,8 @@
 #include "animation/RQXSkin.h"
 
-#include "entities/Entity3d.h"
+#include "entities/RQX3dEntity.h"
 #include "geometry/mesh/ResizeFilled.h"
-#include "mathlib/JxTransform.h"
+#include "mathlib/math/JxTransform.h"
 
 #include <algorithm>
 

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "animation/QXSkin.h"
-#include "mathlib/JxArray.h"
-#include "mathlib/JxMat4.h"
+#include "mathlib/containers/JxArray.h"
+#include "mathlib/math/JxMat4.h"
 
 #include <array>
 #include <memory>

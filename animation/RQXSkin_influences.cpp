@@ -1,6 +1,6 @@
 #include "animation/RQXSkin.h"
-#include "entities/Entity3d.h"
-#include "geometry/mesh/VertexSplitMap.h"
+#include "entities/RQX3dEntity.h"
+#include "geometry/mesh/QXVertexSplitMap.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "Sources/QXSceneObject.h"
-#include "mathlib/JxArray.h"
-#include "mathlib/JxCompactArray.h"
-#include "mathlib/QXGuid.h"
+#include "Sources/objects/QXSceneObject.h"
+#include "mathlib/containers/JxArray.h"
+#include "mathlib/containers/JxCompactArray.h"
+#include "mathlib/containers/QXGuid.h"
 
 #include <memory>
 

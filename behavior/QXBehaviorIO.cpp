@@ -1,10 +1,10 @@
 #include "behavior/QXBehaviorIO.h"
 
-#include "Sources/QXChunk.h"
-#include "Sources/QXDependencyContext.h"
 #include "Sources/QXEngineContext.h"
-#include "Sources/QXObjectManager.h"
 #include "Sources/QXResult.h"
+#include "Sources/files/QXChunk.h"
+#include "Sources/managers/QXObjectManager.h"
+#include "Sources/objects/QXDependencyContext.h"
 #include "behavior/QXBehavior.h"
 #include "behavior/QXBehaviorLink.h"
 

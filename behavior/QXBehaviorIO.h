@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Sources/QXObject.h"
-#include "mathlib/JxCompactArray.h"
+#include "Sources/objects/QXObject.h"
+#include "mathlib/containers/JxCompactArray.h"
 
 class QXBehaviorLink;
 

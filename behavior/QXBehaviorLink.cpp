@@ -1,10 +1,10 @@
 #include "behavior/QXBehaviorLink.h"
 
-#include "Sources/QXChunk.h"
-#include "Sources/QXDependencyContext.h"
 #include "Sources/QXEngineContext.h"
-#include "Sources/QXObjectCast.h"
 #include "Sources/QXResult.h"
+#include "Sources/files/QXChunk.h"
+#include "Sources/objects/QXDependencyContext.h"
+#include "Sources/objects/QXObjectCast.h"
 #include "behavior/QXBehavior.h"
 #include "behavior/QXBehaviorIO.h"
 

@@ -2,9 +2,9 @@
 
 #include "Sources/QXTypes.h"
 #include "behavior/QXBehavior.h"
-#include "mathlib/JxArray.h"
-#include "mathlib/JxString.h"
-#include "mathlib/QXGuid.h"
+#include "mathlib/containers/JxArray.h"
+#include "mathlib/containers/JxString.h"
+#include "mathlib/containers/QXGuid.h"
 
 /// A declared input or output.
 struct QXIODecl

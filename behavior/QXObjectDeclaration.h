@@ -1,9 +1,9 @@
 #pragma once
 
 #include "Sources/QXTypes.h"
-#include "mathlib/JxArray.h"
-#include "mathlib/JxString.h"
-#include "mathlib/QXGuid.h"
+#include "mathlib/containers/JxArray.h"
+#include "mathlib/containers/JxString.h"
+#include "mathlib/containers/QXGuid.h"
 
 #include <memory>
 

@@ -1,8 +1,8 @@
 #include "behavior/QXSynchroObjects.h"
 
-#include "Sources/QXChunk.h"
-#include "Sources/QXClassRegistry.h"
 #include "Sources/QXEngineContext.h"
+#include "Sources/files/QXChunk.h"
+#include "Sources/objects/QXClassRegistry.h"
 
 namespace {
 constexpr std::uint32_t DataSection = 0x10;

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Sources/QXObject.h"
-#include "Sources/QXObjectIdList.h"
+#include "Sources/objects/QXObject.h"
+#include "Sources/objects/QXObjectIdList.h"
 
 // Small objects through which behaviours work together. Creating one under a name that is taken answers the
 // object of that name, so behaviours meet by name. What the data mean is agreed among the behaviours.

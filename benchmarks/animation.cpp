@@ -1,6 +1,6 @@
-#include "animation/QXLinearControllers.h"
 #include "animation/RQXObjectAnimation.h"
 #include "animation/RQXSkin.h"
+#include "animation/controllers/QXLinearControllers.h"
 #include "benchmarks/Ratio.h"
 #include "geometry/mesh/MeshTypes.h"
 

@@ -2,10 +2,10 @@
 #include "benchmarks/Ratio.h"
 #include "benchmarks/StartedEngine.h"
 
-#include "Sources/QXObjectState.h"
-#include "behavior/QXParameter.h"
-#include "behavior/QXParameterTypes.h"
-#include "behavior/QXScene.h"
+#include "Sources/objects/QXObjectState.h"
+#include "behavior/parameters/QXParameter.h"
+#include "behavior/parameters/QXParameterTypes.h"
+#include "behavior/scenes/QXScene.h"
 
 #include <memory>
 #include <vector>

@@ -1,8 +1,8 @@
 #include "benchmarks/Ratio.h"
 #include "benchmarks/StartedEngine.h"
 
-#include "Sources/QXObject.h"
-#include "behavior/QXGroup.h"
+#include "Sources/objects/QXObject.h"
+#include "behavior/scenes/QXGroup.h"
 
 #include <cstring>
 #include <memory>

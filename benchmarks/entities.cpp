@@ -1,9 +1,9 @@
 #include "benchmarks/Ratio.h"
 #include "benchmarks/StartedEngine.h"
 
-#include "entities/Entity3d.h"
-#include "entities/pointcloud/PointCloud.h"
-#include "mathlib/JxTransform.h"
+#include "entities/RQX3dEntity.h"
+#include "entities/pointcloud/RQX3dPointCloud.h"
+#include "mathlib/math/JxTransform.h"
 #include "render/QXRenderEngine.h"
 
 #include <algorithm>

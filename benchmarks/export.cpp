@@ -3,8 +3,8 @@
 
 #include "Sources/QXEngine.h"
 #include "Sources/QXEngineContext.h"
-#include "animation/QXAnimController.h"
 #include "animation/QXObjectAnimation.h"
+#include "animation/controllers/QXAnimController.h"
 #include "export/GeExportContext.h"
 #include "export/GeLog.h"
 #include "export/GeMeshDesc.h"

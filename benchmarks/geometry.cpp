@@ -1,16 +1,16 @@
 #include "benchmarks/Allocations.h"
 #include "benchmarks/Ratio.h"
 
-#include "Sources/QXChunk.h"
 #include "Sources/QXEngine.h"
 #include "Sources/QXEngineContext.h"
+#include "Sources/files/QXChunk.h"
 #include "entities/RenderClasses.h"
 #include "geometry/kernels/GeometryKernels.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/RQXMesh.h"
 #include "geometry/optimize/TriangleStripBuilder.h"
 #include "geometry/optimize/VertexCacheOptimizer.h"
-#include "mathlib/JxIntersect.h"
+#include "mathlib/math/JxIntersect.h"
 
 #include <algorithm>
 #include <array>

@@ -1,9 +1,9 @@
 #include "benchmarks/Ratio.h"
 
-#include "mathlib/JxHashMap.h"
-#include "mathlib/JxMemoryPools.h"
-#include "mathlib/JxPixelConverter.h"
-#include "mathlib/JxTransform.h"
+#include "mathlib/containers/JxHashMap.h"
+#include "mathlib/math/JxTransform.h"
+#include "mathlib/memory/JxMemoryPools.h"
+#include "mathlib/pictures/JxPixelConverter.h"
 
 #include <algorithm>
 #include <bit>

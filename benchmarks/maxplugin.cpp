@@ -1,7 +1,7 @@
 #include "maxplugin/Max2Zko.h"
 #include "platform/host/HostDialogs.h"
 #include "platform/host/HostInterface.h"
-#include "platform/host/SampleScene.h"
+#include "platform/host/samples/SampleScene.h"
 
 #include <benchmark/benchmark.h>
 

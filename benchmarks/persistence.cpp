@@ -1,9 +1,9 @@
 #include "benchmarks/Ratio.h"
 
-#include "Sources/QXChunk.h"
-#include "Sources/QXClassDefinition.h"
 #include "Sources/QXEngine.h"
-#include "Sources/QXFile.h"
+#include "Sources/files/QXChunk.h"
+#include "Sources/files/QXFile.h"
+#include "Sources/objects/QXClassDefinition.h"
 
 #include <algorithm>
 #include <cmath>

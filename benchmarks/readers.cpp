@@ -1,7 +1,7 @@
 #include "benchmarks/Ratio.h"
 
-#include "Sources/QXBitmapReader.h"
-#include "mathlib/JxAlignedAlloc.h"
+#include "Sources/pictures/QXBitmapReader.h"
+#include "mathlib/memory/JxAlignedAlloc.h"
 #include "readers/dds/DDSReader.h"
 #include "readers/image/ImageReaderPlugin.h"
 #include "readers/jpg/JpgReader.h"

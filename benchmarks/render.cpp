@@ -2,19 +2,19 @@
 #include "benchmarks/Ratio.h"
 #include "benchmarks/StartedEngine.h"
 
-#include "Sources/QXVariableManager.h"
-#include "entities/Entity3d.h"
+#include "Sources/managers/QXVariableManager.h"
+#include "entities/RQX3dEntity.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/QXMesh.h"
-#include "mathlib/JxTransform.h"
+#include "mathlib/math/JxTransform.h"
 #include "platform/system/SystemWindow.h"
 #include "render/QXRenderEngine.h"
 #include "render/RQXRenderContext.h"
-#include "render/SceneDrawing.h"
 #include "render/rasterizer/QXNullRasterizer.h"
 #include "render/rasterizer/QXRasterizer.h"
 #include "render/rasterizer/QXRasterizerContext.h"
 #include "render/rasterizer/QXRasterizerDriver.h"
+#include "render/scene/SceneDrawing.h"
 #include "tests/support/FakeRenderContext.h"
 
 #include <memory>

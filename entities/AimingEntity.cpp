@@ -1,12 +1,12 @@
 #include "entities/AimingEntity.h"
 
-#include "Sources/QXChunk.h"
-#include "Sources/QXDependencyContext.h"
 #include "Sources/QXEngineContext.h"
-#include "Sources/QXFile.h"
-#include "Sources/QXObjectCast.h"
-#include "entities/Camera.h"
-#include "entities/Light.h"
+#include "Sources/files/QXChunk.h"
+#include "Sources/files/QXFile.h"
+#include "Sources/objects/QXDependencyContext.h"
+#include "Sources/objects/QXObjectCast.h"
+#include "entities/RQXCamera.h"
+#include "entities/RQXLight.h"
 
 namespace {
 struct AimRules

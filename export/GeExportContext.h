@@ -1,9 +1,9 @@
 #pragma once
 
 #include "Sources/QXTypes.h"
-#include "mathlib/JxArray.h"
-#include "mathlib/JxColor.h"
-#include "mathlib/JxHashMap.h"
+#include "mathlib/containers/JxArray.h"
+#include "mathlib/containers/JxHashMap.h"
+#include "mathlib/pictures/JxColor.h"
 
 #include <memory>
 #include <vector>

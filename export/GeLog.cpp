@@ -1,6 +1,6 @@
 #include "export/GeLog.h"
 
-#include "mathlib/JxDirectories.h"
+#include "mathlib/files/JxDirectories.h"
 #include "platform/system/SystemClock.h"
 
 GeFileLog::GeFileLog(const char* fileName) : name(fileName)

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "mathlib/JxFile.h"
-#include "mathlib/JxString.h"
+#include "mathlib/containers/JxString.h"
+#include "mathlib/files/JxFile.h"
 
 #include <cstdarg>
 

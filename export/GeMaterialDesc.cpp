@@ -1,8 +1,8 @@
 #include "export/GeMaterialDesc.h"
 
-#include "Sources/QXObjectCast.h"
-#include "behavior/QXParameter.h"
-#include "behavior/QXStructParameterView.h"
+#include "Sources/objects/QXObjectCast.h"
+#include "behavior/parameters/QXParameter.h"
+#include "behavior/parameters/QXStructParameterView.h"
 #include "export/GeExportContext.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/material/QXTexture.h"

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "mathlib/JxColor.h"
-#include "mathlib/JxHashMap.h"
-#include "mathlib/JxString.h"
+#include "mathlib/containers/JxHashMap.h"
+#include "mathlib/containers/JxString.h"
+#include "mathlib/pictures/JxColor.h"
 #include "render/rasterizer/QXRenderStates.h"
 
 #include <cstdint>

@@ -1,10 +1,10 @@
 #pragma once
 
 #include "geometry/mesh/MeshTypes.h"
-#include "mathlib/JxArray.h"
-#include "mathlib/JxColor.h"
-#include "mathlib/JxString.h"
-#include "mathlib/JxVector.h"
+#include "mathlib/containers/JxArray.h"
+#include "mathlib/containers/JxString.h"
+#include "mathlib/math/JxVector.h"
+#include "mathlib/pictures/JxColor.h"
 
 #include <array>
 

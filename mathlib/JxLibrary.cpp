@@ -1,8 +1,8 @@
 #include "mathlib/JxLibrary.h"
 
-#include "mathlib/JxLogListener.h"
 #include "mathlib/JxProcessor.h"
 #include "mathlib/JxThread.h"
+#include "mathlib/logs/JxLogListener.h"
 
 #include <memory>
 

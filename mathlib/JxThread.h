@@ -1,7 +1,7 @@
 #pragma once
 
-#include "mathlib/JxHashMap.h"
-#include "mathlib/JxString.h"
+#include "mathlib/containers/JxHashMap.h"
+#include "mathlib/containers/JxString.h"
 
 #include <cstdint>
 

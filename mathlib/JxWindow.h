@@ -1,6 +1,6 @@
 #pragma once
 
-#include "mathlib/JxRect.h"
+#include "mathlib/math/JxRect.h"
 
 struct SystemWindow;
 

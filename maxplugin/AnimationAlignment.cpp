@@ -1,8 +1,8 @@
 #include "maxplugin/AnimationAlignment.h"
 
-#include "animation/QXAnimController.h"
 #include "animation/QXAnimation.h"
 #include "animation/QXObjectAnimation.h"
+#include "animation/controllers/QXAnimController.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,9 +1,9 @@
 #include "maxplugin/ExportEngine.h"
 
 #include "Sources/QXEngineContext.h"
-#include "Sources/QXPathManager.h"
 #include "Sources/QXResult.h"
-#include "Sources/QXVariableManager.h"
+#include "Sources/managers/QXPathManager.h"
+#include "Sources/managers/QXVariableManager.h"
 #include "meshmod/MeshModifiers.h"
 #include "platform/host/HostBitmaps.h"
 #include "readers/MediaReaders.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "mathlib/JxQuat.h"
-#include "mathlib/JxVector.h"
+#include "mathlib/math/JxQuat.h"
+#include "mathlib/math/JxVector.h"
 #include "platform/host/HostMath.h"
 
 /// The host's Z axis points up, the engine's Y axis.

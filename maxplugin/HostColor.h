@@ -1,6 +1,6 @@
 #pragma once
 
-#include "mathlib/JxColor.h"
+#include "mathlib/pictures/JxColor.h"
 #include "platform/host/HostMath.h"
 
 /// The host's colours are opaque.

@@ -1,13 +1,13 @@
 #pragma once
 
 #include "export/GeExportContext.h"
-#include "mathlib/JxArray.h"
-#include "mathlib/JxHashMap.h"
-#include "mathlib/JxMat4.h"
-#include "maxplugin/ExportOptions.h"
+#include "mathlib/containers/JxArray.h"
+#include "mathlib/containers/JxHashMap.h"
+#include "mathlib/math/JxMat4.h"
 #include "maxplugin/ObjectEvaluation.h"
 #include "maxplugin/SceneMaterialTable.h"
 #include "maxplugin/TextureTransform.h"
+#include "maxplugin/options/ExportOptions.h"
 #include "platform/host/HostInterface.h"
 #include "platform/host/HostPlugin.h"
 
@@ -55,8 +55,8 @@ const BitmapTexture* ImageMap(const Material& material, int index);
 bool IsLightmapAlone(const Material& material);
 
 /// The exporter: turns the host's open scene into a scene file. ExportScene drives; everything else works
-/// for it, on the state of the running export that stands at the end. The bodies stand by subject:
-/// ConfigFile, OptionsDialog, ExportDriver, ReportBuffer, NodeConversion, MeshConversion and so on.
+/// for it, on the state of the running export that stands at the end. The bodies stand by subject
+/// in Max2Zko_*.cpp.
 class Max2Zko : public SceneExport
 {
 public:

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Sources/QXClassRegistry.h"
-#include "entities/Entity3d.h"
+#include "Sources/objects/QXClassRegistry.h"
+#include "entities/RQX3dEntity.h"
 #include "platform/host/HostMath.h"
 
 #include <numbers>

@@ -1,12 +1,12 @@
 // Deformations along one axis of the mesh. Each vertex is taken into a frame whose z axis is that axis, moved
 // by how far along the mesh's box it lies, and taken back.
 
-#include "Sources/QXClassRegistry.h"
+#include "Sources/objects/QXClassRegistry.h"
 #include "behavior/QXBehaviorContext.h"
-#include "entities/Entity3d.h"
+#include "entities/RQX3dEntity.h"
 #include "geometry/mesh/QXMesh.h"
-#include "mathlib/JxBox.h"
-#include "mathlib/JxTransform.h"
+#include "mathlib/math/JxBox.h"
+#include "mathlib/math/JxTransform.h"
 #include "meshmod/BehaviorAccess.h"
 #include "meshmod/MeshBehaviors.h"
 #include "meshmod/ResetMesh.h"

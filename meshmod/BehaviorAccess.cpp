@@ -1,9 +1,9 @@
 #include "meshmod/BehaviorAccess.h"
 
-#include "Sources/QXObjectCast.h"
-#include "entities/Entity3d.h"
+#include "Sources/objects/QXObjectCast.h"
+#include "entities/RQX3dEntity.h"
 #include "geometry/mesh/RQXMesh.h"
-#include "mathlib/JxString.h"
+#include "mathlib/containers/JxString.h"
 
 bool ReadInputFlag(const QXBehavior& behavior, int index, bool fallback)
 {

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "behavior/QXBehavior.h"
-#include "behavior/QXParameterIn.h"
-#include "behavior/QXParameterLocal.h"
-#include "behavior/QXParameterOut.h"
+#include "behavior/parameters/QXParameterIn.h"
+#include "behavior/parameters/QXParameterLocal.h"
+#include "behavior/parameters/QXParameterOut.h"
 
 #include <cstring>
 #include <optional>

@@ -1,10 +1,10 @@
 #include "meshmod/MeshModifiers.h"
 
-#include "Sources/QXDeclarations.h"
 #include "Sources/QXResult.h"
+#include "Sources/plugins/QXDeclarations.h"
 #include "behavior/QXBehaviorPrototype.h"
 #include "behavior/QXObjectDeclaration.h"
-#include "behavior/QXParameterTypes.h"
+#include "behavior/parameters/QXParameterTypes.h"
 #include "meshmod/MeshBehaviors.h"
 #include "meshmod/ResetMesh.h"
 

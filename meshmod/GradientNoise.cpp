@@ -1,6 +1,6 @@
 #include "meshmod/GradientNoise.h"
 
-#include "mathlib/JxVector.h"
+#include "mathlib/math/JxVector.h"
 
 #include <array>
 #include <cmath>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Sources/QXBaseManager.h"
-#include "mathlib/JxArray.h"
+#include "Sources/managers/QXBaseManager.h"
+#include "mathlib/containers/JxArray.h"
 #include "meshmod/LODOptions.h"
 
 class QXBeObject;

@@ -1,10 +1,10 @@
 #include "meshmod/LODOptions.h"
 
-#include "Sources/QXParameterManager.h"
 #include "Sources/QXResult.h"
-#include "behavior/QXParameter.h"
-#include "behavior/QXParameterTypeRecord.h"
-#include "mathlib/JxString.h"
+#include "Sources/managers/QXParameterManager.h"
+#include "behavior/parameters/QXParameter.h"
+#include "behavior/parameters/QXParameterTypeRecord.h"
+#include "mathlib/containers/JxString.h"
 
 #include <array>
 #include <charconv>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "mathlib/QXGuid.h"
+#include "mathlib/containers/QXGuid.h"
 
 #include <cstdint>
 

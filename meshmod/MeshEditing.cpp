@@ -1,10 +1,10 @@
-#include "Sources/QXObjectCast.h"
+#include "Sources/objects/QXObjectCast.h"
 #include "behavior/QXBehaviorContext.h"
-#include "entities/Entity3d.h"
+#include "entities/RQX3dEntity.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/QXMesh.h"
 #include "geometry/patch/RQXPatchMesh.h"
-#include "mathlib/JxColor.h"
+#include "mathlib/pictures/JxColor.h"
 #include "meshmod/BehaviorAccess.h"
 #include "meshmod/MeshBehaviors.h"
 

@@ -1,9 +1,9 @@
 #include "meshmod/MeshModifiers.h"
 
 #include "Sources/QXEngineContext.h"
-#include "Sources/QXParameterManager.h"
-#include "Sources/QXPluginManager.h"
 #include "Sources/QXResult.h"
+#include "Sources/managers/QXParameterManager.h"
+#include "Sources/plugins/QXPluginManager.h"
 #include "meshmod/LODManager.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Sources/QXPluginEntry.h"
-#include "mathlib/JxArray.h"
+#include "Sources/plugins/QXPluginEntry.h"
+#include "mathlib/containers/JxArray.h"
 
 struct QXObjectDeclaration;
 

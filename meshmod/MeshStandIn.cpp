@@ -1,7 +1,7 @@
 #include "meshmod/MeshStandIn.h"
 
 #include "Sources/QXEngineContext.h"
-#include "entities/Entity3d.h"
+#include "entities/RQX3dEntity.h"
 #include "geometry/mesh/QXMesh.h"
 #include "meshmod/BehaviorAccess.h"
 

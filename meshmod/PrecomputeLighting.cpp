@@ -1,14 +1,14 @@
 // Lights a mesh in software, once, and leaves the result in the colours of its vertices.
 
 #include "Sources/QXEngineContext.h"
-#include "Sources/QXObjectCast.h"
-#include "Sources/QXRenderContext.h"
+#include "Sources/objects/QXObjectCast.h"
+#include "Sources/objects/QXRenderContext.h"
 #include "behavior/QXBehaviorContext.h"
-#include "behavior/QXScene.h"
-#include "entities/Light.h"
+#include "behavior/scenes/QXScene.h"
+#include "entities/RQXLight.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/QXMesh.h"
-#include "mathlib/JxBitSet.h"
+#include "mathlib/containers/JxBitSet.h"
 #include "meshmod/BehaviorAccess.h"
 #include "meshmod/MeshBehaviors.h"
 

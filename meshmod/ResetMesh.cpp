@@ -1,9 +1,9 @@
 #include "meshmod/ResetMesh.h"
 
 #include "behavior/QXBehaviorContext.h"
-#include "behavior/QXScene.h"
+#include "behavior/scenes/QXScene.h"
 #include "geometry/mesh/QXMesh.h"
-#include "mathlib/JxBox.h"
+#include "mathlib/math/JxBox.h"
 #include "meshmod/BehaviorAccess.h"
 
 #include <algorithm>

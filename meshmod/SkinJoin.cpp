@@ -1,16 +1,16 @@
 // Keeps a mesh between others, as a neck or an elbow, glued to them: each of its vertices that lies near one
 // of theirs is moved there before each drawing.
 
-#include "Sources/QXClassRegistry.h"
 #include "Sources/QXEngineContext.h"
-#include "Sources/QXObjectArrays.h"
-#include "Sources/QXObjectCast.h"
-#include "Sources/QXObjectManager.h"
+#include "Sources/managers/QXObjectManager.h"
+#include "Sources/objects/QXClassRegistry.h"
+#include "Sources/objects/QXObjectArrays.h"
+#include "Sources/objects/QXObjectCast.h"
 #include "behavior/QXBehaviorContext.h"
-#include "behavior/QXParameterValues.h"
-#include "entities/Entity3d.h"
+#include "behavior/parameters/QXParameterValues.h"
+#include "entities/RQX3dEntity.h"
 #include "geometry/mesh/QXMesh.h"
-#include "mathlib/JxTransform.h"
+#include "mathlib/math/JxTransform.h"
 #include "meshmod/BehaviorAccess.h"
 #include "meshmod/MeshBehaviors.h"
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "Sources/QXBitmapReader.h"
-#include "Sources/QXPluginEntry.h"
-#include "mathlib/JxImageDesc.h"
+#include "Sources/pictures/QXBitmapReader.h"
+#include "Sources/plugins/QXPluginEntry.h"
+#include "mathlib/pictures/JxImageDesc.h"
 
 #include <span>
 

@@ -1,6 +1,6 @@
 #include "readers/MediaReaders.h"
 
-#include "Sources/QXPluginManager.h"
+#include "Sources/plugins/QXPluginManager.h"
 #include "readers/avi/AVIReader.h"
 #include "readers/dds/DDSReader.h"
 #include "readers/image/ImageReaderPlugin.h"

@@ -1,8 +1,8 @@
 #include "readers/ReaderSupport.h"
 
-#include "Sources/QXBitmapSettings.h"
-#include "mathlib/JxFile.h"
-#include "mathlib/JxPixelConverter.h"
+#include "Sources/pictures/QXBitmapSettings.h"
+#include "mathlib/files/JxFile.h"
+#include "mathlib/pictures/JxPixelConverter.h"
 
 #include <algorithm>
 #include <new>

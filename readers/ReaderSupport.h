@@ -1,7 +1,7 @@
 #pragma once
 
-#include "mathlib/JxAlignedAlloc.h"
-#include "mathlib/JxImageDesc.h"
+#include "mathlib/memory/JxAlignedAlloc.h"
+#include "mathlib/pictures/JxImageDesc.h"
 
 #include <csetjmp>
 #include <cstddef>

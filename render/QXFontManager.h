@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Sources/QXBaseManager.h"
-#include "mathlib/JxRect.h"
+#include "Sources/managers/QXBaseManager.h"
+#include "mathlib/math/JxRect.h"
 
 #include <cstdint>
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "mathlib/JxString.h"
-#include "mathlib/QXGuid.h"
+#include "mathlib/containers/JxString.h"
+#include "mathlib/containers/QXGuid.h"
 
 #include <cstdint>
 

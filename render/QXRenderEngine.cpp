@@ -1,7 +1,7 @@
 #include "render/QXRenderEngine.h"
 
-#include "Sources/QXPluginManager.h"
 #include "Sources/QXResult.h"
+#include "Sources/plugins/QXPluginManager.h"
 #include "entities/RenderClasses.h"
 #include "geometry/kernels/GeometryKernels.h"
 #include "render/RQXRenderManager.h"

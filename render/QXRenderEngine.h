@@ -1,7 +1,7 @@
 #pragma once
 
-#include "mathlib/JxArray.h"
-#include "mathlib/JxString.h"
+#include "mathlib/containers/JxArray.h"
+#include "mathlib/containers/JxString.h"
 
 #include <cstdint>
 

@@ -1,9 +1,9 @@
 #include "render/QXRenderManager.h"
 
 #include "Sources/QXEngineContext.h"
-#include "Sources/QXObjectCast.h"
-#include "Sources/QXVariableManager.h"
-#include "entities/Entity3d.h"
+#include "Sources/managers/QXVariableManager.h"
+#include "Sources/objects/QXObjectCast.h"
+#include "entities/RQX3dEntity.h"
 
 #include <algorithm>
 

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "Sources/QXRenderContextOwner.h"
-#include "mathlib/JxArray.h"
-#include "render/RenderCallbackList.h"
-#include "render/RenderNode.h"
+#include "Sources/managers/QXRenderContextOwner.h"
+#include "mathlib/containers/JxArray.h"
+#include "render/scene/RenderCallbackList.h"
+#include "render/scene/RenderNode.h"
 
 class QXMaterial;
 class QXTexture;

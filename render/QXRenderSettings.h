@@ -1,6 +1,6 @@
 #pragma once
 
-#include "mathlib/JxImageDesc.h"
+#include "mathlib/pictures/JxImageDesc.h"
 
 #include <cstdint>
 

@@ -1,9 +1,9 @@
 #include "render/QXResolvedMaterial.h"
 
 #include "Sources/QXEngineContext.h"
-#include "Sources/QXRenderContext.h"
-#include "entities/Entity3d.h"
-#include "geometry/material/ShaderData.h"
+#include "Sources/objects/QXRenderContext.h"
+#include "entities/RQX3dEntity.h"
+#include "geometry/material/QXShaderData.h"
 #include "render/QXShaderManager.h"
 #include "render/rasterizer/QXRasterizerContext.h"
 

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "Sources/QXBaseManager.h"
-#include "mathlib/JxArray.h"
-#include "mathlib/JxString.h"
-#include "mathlib/QXGuid.h"
+#include "Sources/managers/QXBaseManager.h"
+#include "mathlib/containers/JxArray.h"
+#include "mathlib/containers/JxString.h"
+#include "mathlib/containers/QXGuid.h"
 
 #include <cstdint>
 

@@ -1,6 +1,6 @@
 #include "render/QXVertexBuffer.h"
 
-#include "Sources/QXRenderContext.h"
+#include "Sources/objects/QXRenderContext.h"
 #include "render/rasterizer/QXRasterizerContext.h"
 #include "render/rasterizer/QXRenderStates.h"
 #include "render/rasterizer/QXVertexFormat.h"

@@ -1,19 +1,19 @@
 #pragma once
 
-#include "Sources/QXRenderContext.h"
+#include "Sources/objects/QXRenderContext.h"
 #include "geometry/kernels/GeometryKernels.h"
-#include "mathlib/JxMat4.h"
-#include "mathlib/JxPlane.h"
-#include "mathlib/JxRect.h"
-#include "mathlib/JxString.h"
 #include "mathlib/JxTimer.h"
-#include "render/DrawScratch.h"
-#include "render/FrameBatches.h"
+#include "mathlib/containers/JxString.h"
+#include "mathlib/math/JxMat4.h"
+#include "mathlib/math/JxPlane.h"
+#include "mathlib/math/JxRect.h"
 #include "render/QXFrameStatistics.h"
-#include "render/RenderCallbackList.h"
-#include "render/RenderedScene.h"
 #include "render/StereoView.h"
 #include "render/rasterizer/QXRasterizerContext.h"
+#include "render/scene/DrawScratch.h"
+#include "render/scene/FrameBatches.h"
+#include "render/scene/RenderCallbackList.h"
+#include "render/scene/RenderedScene.h"
 
 #include <array>
 #include <optional>

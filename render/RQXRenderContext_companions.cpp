@@ -1,5 +1,5 @@
 #include "Sources/QXEngineContext.h"
-#include "Sources/QXObjectCast.h"
+#include "Sources/objects/QXObjectCast.h"
 #include "geometry/material/QXTexture.h"
 #include "render/RQXRenderContext.h"
 

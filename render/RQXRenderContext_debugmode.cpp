@@ -1,4 +1,4 @@
-#include "mathlib/JxTextDrawing.h"
+#include "mathlib/pictures/JxTextDrawing.h"
 #include "platform/system/SystemBitmap.h"
 #include "platform/system/SystemClock.h"
 #include "platform/system/SystemKeys.h"

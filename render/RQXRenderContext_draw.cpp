@@ -1,4 +1,4 @@
-#include "entities/Entity3d.h"
+#include "entities/RQX3dEntity.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/material/QXTexture.h"
 #include "render/RQXRenderContext.h"

@@ -1,9 +1,9 @@
 #include "Sources/QXEngineContext.h"
-#include "behavior/QXScene.h"
-#include "entities/Camera.h"
-#include "entities/sprites/Entity2d.h"
+#include "behavior/scenes/QXScene.h"
+#include "entities/RQXCamera.h"
+#include "entities/sprites/RQX2dEntity.h"
 #include "geometry/mesh/RQXMesh.h"
-#include "mathlib/JxIntersect.h"
+#include "mathlib/math/JxIntersect.h"
 #include "render/RQXRenderContext.h"
 
 #include <cmath>

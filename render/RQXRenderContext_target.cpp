@@ -4,7 +4,7 @@
 #include "render/rasterizer/QXRenderStates.h"
 
 #include "Sources/QXEngineContext.h"
-#include "Sources/QXObjectCast.h"
+#include "Sources/objects/QXObjectCast.h"
 
 bool RQXRenderContext::RedirectToTexture(QXTexture* texture, int cubeFace)
 {

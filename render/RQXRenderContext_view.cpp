@@ -1,7 +1,7 @@
 #include "Sources/QXEngineContext.h"
-#include "entities/Camera.h"
-#include "entities/sprites/Entity2d.h"
-#include "mathlib/JxTransform.h"
+#include "entities/RQXCamera.h"
+#include "entities/sprites/RQX2dEntity.h"
+#include "mathlib/math/JxTransform.h"
 #include "render/RQXRenderContext.h"
 
 JxMat4 QXViewProjection::BuildMatrix(float aspect) const

@@ -1,14 +1,14 @@
 #pragma once
 
-#include "Sources/QXObjectArrays.h"
-#include "Sources/QXVariableManager.h"
-#include "mathlib/JxRect.h"
-#include "render/DebugQueue.h"
-#include "render/ProfilingDisplay.h"
+#include "Sources/managers/QXVariableManager.h"
+#include "Sources/objects/QXObjectArrays.h"
+#include "mathlib/math/JxRect.h"
 #include "render/QXMaterialEffect.h"
 #include "render/QXRenderManager.h"
 #include "render/QXRenderSettings.h"
 #include "render/QXVertexBuffer.h"
+#include "render/debug/DebugQueue.h"
+#include "render/debug/ProfilingDisplay.h"
 #include "render/rasterizer/QXRasterizerDriver.h"
 
 #include <array>

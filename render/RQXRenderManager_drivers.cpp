@@ -1,5 +1,5 @@
 #include "Sources/QXEngineContext.h"
-#include "Sources/QXRenderContext.h"
+#include "Sources/objects/QXRenderContext.h"
 #include "mathlib/JxLock.h"
 #include "render/QXRenderEngine.h"
 #include "render/RQXRenderManager.h"

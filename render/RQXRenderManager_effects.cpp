@@ -1,7 +1,7 @@
-#include "Sources/QXClassRegistry.h"
 #include "Sources/QXEngineContext.h"
-#include "Sources/QXParameterManager.h"
-#include "behavior/QXParameterTypes.h"
+#include "Sources/managers/QXParameterManager.h"
+#include "Sources/objects/QXClassRegistry.h"
+#include "behavior/parameters/QXParameterTypes.h"
 #include "render/RQXRenderManager.h"
 
 #include <algorithm>

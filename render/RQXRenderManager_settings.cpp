@@ -1,5 +1,5 @@
 #include "Sources/QXEngineContext.h"
-#include "Sources/QXRenderContext.h"
+#include "Sources/objects/QXRenderContext.h"
 #include "render/RQXRenderManager.h"
 #include "render/rasterizer/QXRasterizerContext.h"
 

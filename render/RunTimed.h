@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Sources/QXRenderContext.h"
+#include "Sources/objects/QXRenderContext.h"
 #include "mathlib/JxTimer.h"
 
 /// Runs callbacks of something in the 3D scene and adds their time to the frame statistics.

@@ -1,7 +1,7 @@
 #include "render/StereoView.h"
 
 #include "Sources/QXResult.h"
-#include "entities/Entity3d.h"
+#include "entities/RQX3dEntity.h"
 #include "render/QXShaderManager.h"
 #include "render/RQXRenderContext.h"
 #include "render/rasterizer/QXRasterizerDriver.h"

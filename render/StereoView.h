@@ -1,10 +1,10 @@
 #pragma once
 
 #include "Sources/QXTypes.h"
-#include "mathlib/JxArray.h"
-#include "mathlib/JxMat4.h"
-#include "mathlib/JxRect.h"
-#include "mathlib/JxString.h"
+#include "mathlib/containers/JxArray.h"
+#include "mathlib/containers/JxString.h"
+#include "mathlib/math/JxMat4.h"
+#include "mathlib/math/JxRect.h"
 
 #include <array>
 

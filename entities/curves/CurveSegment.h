@@ -1,6 +1,6 @@
 #pragma once
 
-#include "mathlib/JxVector.h"
+#include "mathlib/math/JxVector.h"
 
 /// The way from one point of a curve to the next: a cubic Hermite curve or a straight line. u runs from 0
 /// to 1.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "mathlib/JxVector.h"
+#include "mathlib/math/JxVector.h"
 
 #include <vector>
 

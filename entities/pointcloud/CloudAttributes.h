@@ -1,8 +1,8 @@
 #pragma once
 
-#include "mathlib/JxArray.h"
-#include "mathlib/JxString.h"
-#include "mathlib/JxVector.h"
+#include "mathlib/containers/JxArray.h"
+#include "mathlib/containers/JxString.h"
+#include "mathlib/math/JxVector.h"
 
 #include <cstdint>
 

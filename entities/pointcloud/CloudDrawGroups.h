@@ -1,8 +1,8 @@
 #pragma once
 
 #include "entities/pointcloud/CloudTree.h"
-#include "mathlib/JxHashMap.h"
-#include "mathlib/JxPlane.h"
+#include "mathlib/containers/JxHashMap.h"
+#include "mathlib/math/JxPlane.h"
 #include "render/RasterizerIndex.h"
 
 #include <array>

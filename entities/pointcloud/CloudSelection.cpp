@@ -1,13 +1,13 @@
 #include "entities/pointcloud/CloudSelection.h"
 
-#include "Sources/QXChunk.h"
 #include "Sources/QXEngineContext.h"
-#include "Sources/QXObjectCast.h"
-#include "Sources/QXRenderContext.h"
-#include "entities/pointcloud/PointCloud.h"
+#include "Sources/files/QXChunk.h"
+#include "Sources/objects/QXObjectCast.h"
+#include "Sources/objects/QXRenderContext.h"
+#include "entities/pointcloud/RQX3dPointCloud.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/QXMesh.h"
-#include "mathlib/JxTransform.h"
+#include "mathlib/math/JxTransform.h"
 #include "render/rasterizer/QXRasterizerContext.h"
 #include "render/rasterizer/QXRenderStates.h"
 

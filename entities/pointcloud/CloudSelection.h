@@ -1,7 +1,7 @@
 #pragma once
 
 #include "entities/pointcloud/CloudShapes.h"
-#include "mathlib/JxString.h"
+#include "mathlib/containers/JxString.h"
 #include "render/RasterizerIndex.h"
 
 #include <variant>

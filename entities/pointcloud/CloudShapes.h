@@ -1,8 +1,8 @@
 #pragma once
 
 #include "entities/pointcloud/CloudTree.h"
-#include "mathlib/JxIntersect.h"
-#include "mathlib/JxOrientedBox.h"
+#include "mathlib/math/JxIntersect.h"
+#include "mathlib/math/JxOrientedBox.h"
 
 // What points of a cloud can be looked for in. Each shape says where a cell of the tree lies and whether it
 // contains a point, and equals another one of the same values.

@@ -1,6 +1,6 @@
 #include "entities/pointcloud/CloudTree.h"
 
-#include "Sources/QXChunk.h"
+#include "Sources/files/QXChunk.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "mathlib/JxArray.h"
-#include "mathlib/JxBox.h"
+#include "mathlib/containers/JxArray.h"
+#include "mathlib/math/JxBox.h"
 
 #include <cstdint>
 #include <span>

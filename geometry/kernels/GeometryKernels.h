@@ -1,7 +1,7 @@
 #pragma once
 
 #include "geometry/mesh/MeshTypes.h"
-#include "mathlib/JxVector.h"
+#include "mathlib/math/JxVector.h"
 
 #include <cstdint>
 

@@ -2,9 +2,9 @@
 #include "geometry/material/QXMaterial.h"
 #include "geometry/material/QXTexture.h"
 #include "geometry/mesh/QXMesh.h"
-#include "mathlib/JxIntersect.h"
-#include "mathlib/JxMemoryPools.h"
-#include "mathlib/JxTransform.h"
+#include "mathlib/math/JxIntersect.h"
+#include "mathlib/math/JxTransform.h"
+#include "mathlib/memory/JxMemoryPools.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,6 +1,6 @@
 #include "geometry/material/DdsProbe.h"
 
-#include "mathlib/JxStream.h"
+#include "mathlib/files/JxStream.h"
 
 #include <cstdint>
 #include <cstring>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Sources/QXBeObject.h"
-#include "mathlib/JxColor.h"
+#include "Sources/objects/QXBeObject.h"
+#include "mathlib/pictures/JxColor.h"
 
 #include <cstdint>
 #include <memory>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Sources/QXBeObject.h"
-#include "Sources/QXBitmapData.h"
+#include "Sources/objects/QXBeObject.h"
+#include "Sources/pictures/QXBitmapData.h"
 
 class QXRasterizerContext;
 class QXRenderContext;

@@ -1,11 +1,11 @@
 #include "geometry/material/RQXMaterial.h"
 
-#include "Sources/QXDependencyContext.h"
 #include "Sources/QXEngineContext.h"
 #include "Sources/QXResult.h"
-#include "behavior/QXParameter.h"
+#include "Sources/objects/QXDependencyContext.h"
+#include "behavior/parameters/QXParameter.h"
+#include "geometry/material/QXShaderData.h"
 #include "geometry/material/QXTexture.h"
-#include "geometry/material/ShaderData.h"
 
 bool QXTransparencyChangedFlag = false;
 

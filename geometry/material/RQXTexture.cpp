@@ -1,12 +1,12 @@
 #include "geometry/material/RQXTexture.h"
 
 #include "Sources/QXEngineContext.h"
-#include "Sources/QXMovieReader.h"
-#include "Sources/QXPathManager.h"
 #include "Sources/QXResult.h"
+#include "Sources/managers/QXPathManager.h"
+#include "Sources/pictures/QXMovieReader.h"
 #include "geometry/material/DdsProbe.h"
-#include "mathlib/JxFile.h"
-#include "mathlib/JxSubFile.h"
+#include "mathlib/files/JxFile.h"
+#include "mathlib/files/JxSubFile.h"
 #include "render/QXRenderManager.h"
 #include "render/rasterizer/QXRasterizerObjects.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Sources/QXMediaObject.h"
+#include "Sources/objects/QXMediaObject.h"
 #include "geometry/material/QXTexture.h"
 #include "render/RasterizerIndex.h"
 

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "mathlib/JxArray.h"
-#include "mathlib/JxStrided.h"
-#include "mathlib/JxString.h"
-#include "mathlib/JxVector.h"
+#include "mathlib/containers/JxArray.h"
+#include "mathlib/containers/JxString.h"
+#include "mathlib/math/JxStrided.h"
+#include "mathlib/math/JxVector.h"
 
 #include <array>
 #include <cstddef>

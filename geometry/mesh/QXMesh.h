@@ -1,8 +1,8 @@
 #pragma once
 
-#include "Sources/QXBeObject.h"
+#include "Sources/objects/QXBeObject.h"
 #include "geometry/mesh/MeshTypes.h"
-#include "render/RenderCallbackList.h"
+#include "render/scene/RenderCallbackList.h"
 
 #include <cstdint>
 

@@ -1,10 +1,10 @@
 #include "geometry/mesh/RQXMesh.h"
 
-#include "Sources/QXClassRegistry.h"
-#include "Sources/QXDependencyContext.h"
 #include "Sources/QXEngineContext.h"
-#include "Sources/QXFile.h"
 #include "Sources/QXResult.h"
+#include "Sources/files/QXFile.h"
+#include "Sources/objects/QXClassRegistry.h"
+#include "Sources/objects/QXDependencyContext.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/MeshSections.h"
 

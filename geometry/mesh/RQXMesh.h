@@ -1,12 +1,12 @@
 #pragma once
 
-#include "geometry/mesh/MaterialGroup.h"
-#include "geometry/mesh/MeshChannels.h"
 #include "geometry/mesh/ProgressiveMeshData.h"
+#include "geometry/mesh/QXMaterialGroup.h"
 #include "geometry/mesh/QXMesh.h"
-#include "mathlib/JxBitSet.h"
-#include "mathlib/JxBox.h"
-#include "mathlib/JxCompactArray.h"
+#include "geometry/mesh/QXMeshChannel.h"
+#include "mathlib/containers/JxBitSet.h"
+#include "mathlib/containers/JxCompactArray.h"
+#include "mathlib/math/JxBox.h"
 
 #include <memory>
 #include <vector>

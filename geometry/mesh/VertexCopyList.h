@@ -1,7 +1,7 @@
 #pragma once
 
-#include "mathlib/JxArray.h"
-#include "mathlib/JxStrided.h"
+#include "mathlib/containers/JxArray.h"
+#include "mathlib/math/JxStrided.h"
 
 #include <array>
 #include <cstdint>

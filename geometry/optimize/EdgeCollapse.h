@@ -1,7 +1,7 @@
 #pragma once
 
-#include "mathlib/JxArray.h"
-#include "mathlib/JxVector.h"
+#include "mathlib/containers/JxArray.h"
+#include "mathlib/math/JxVector.h"
 
 #include <array>
 #include <cstdint>

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Sources/QXTypes.h"
-#include "mathlib/JxArray.h"
-#include "mathlib/JxVector.h"
+#include "mathlib/containers/JxArray.h"
+#include "mathlib/math/JxVector.h"
 #include "render/rasterizer/QXRenderStates.h"
 
 #include <array>

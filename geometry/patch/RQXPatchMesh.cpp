@@ -1,10 +1,10 @@
 #include "geometry/patch/RQXPatchMesh.h"
 
-#include "Sources/QXDependencyContext.h"
 #include "Sources/QXEngineContext.h"
-#include "Sources/QXFile.h"
-#include "Sources/QXObjectCast.h"
 #include "Sources/QXResult.h"
+#include "Sources/files/QXFile.h"
+#include "Sources/objects/QXDependencyContext.h"
+#include "Sources/objects/QXObjectCast.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/ResizeFilled.h"
 

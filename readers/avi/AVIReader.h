@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Sources/QXMovieReader.h"
+#include "Sources/pictures/QXMovieReader.h"
 #include "readers/avi/AviFile.h"
 
 /// Reads the pictures of AVI movies.

@@ -1,6 +1,6 @@
 #include "readers/avi/AviFile.h"
 
-#include "mathlib/JxPixelConverter.h"
+#include "mathlib/pictures/JxPixelConverter.h"
 #include "readers/ReaderSupport.h"
 #include "readers/jpg/JpegDecoder.h"
 

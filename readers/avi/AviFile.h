@@ -1,8 +1,8 @@
 #pragma once
 
-#include "mathlib/JxAlignedAlloc.h"
-#include "mathlib/JxArray.h"
-#include "mathlib/JxFile.h"
+#include "mathlib/containers/JxArray.h"
+#include "mathlib/files/JxFile.h"
+#include "mathlib/memory/JxAlignedAlloc.h"
 
 #include <cstdint>
 

@@ -1,7 +1,7 @@
 #include "readers/dds/DDSReader.h"
 
-#include "mathlib/BlockCompression.h"
-#include "mathlib/JxPixelConverter.h"
+#include "mathlib/pictures/BlockCompression.h"
+#include "mathlib/pictures/JxPixelConverter.h"
 #include "readers/ReaderSupport.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "readers/image/ImageReaderPlugin.h"
 
-#include "Sources/QXPluginEntry.h"
+#include "Sources/plugins/QXPluginEntry.h"
 #include "readers/image/BmpReader.h"
 #include "readers/image/PcxReader.h"
 #include "readers/image/TgaReader.h"

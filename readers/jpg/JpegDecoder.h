@@ -1,6 +1,6 @@
 #pragma once
 
-#include "mathlib/JxAlignedAlloc.h"
+#include "mathlib/memory/JxAlignedAlloc.h"
 
 #include <cstdint>
 

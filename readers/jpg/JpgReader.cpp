@@ -1,6 +1,6 @@
 #include "readers/jpg/JpgReader.h"
 
-#include "mathlib/JxFile.h"
+#include "mathlib/files/JxFile.h"
 #include "readers/ReaderSupport.h"
 #include "readers/jpg/JpegDecoder.h"
 #include "readers/jpg/JpegErrors.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "mathlib/JxStrided.h"
+#include "mathlib/math/JxStrided.h"
 
 #include <cstdint>
 

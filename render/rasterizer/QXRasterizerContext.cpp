@@ -1,7 +1,7 @@
 #include "render/rasterizer/QXRasterizerContext.h"
 
-#include "mathlib/JxMemoryPools.h"
-#include "mathlib/JxTransform.h"
+#include "mathlib/math/JxTransform.h"
+#include "mathlib/memory/JxMemoryPools.h"
 #include "render/rasterizer/QXRasterizer.h"
 #include "render/rasterizer/QXRasterizerDriver.h"
 #include "render/rasterizer/QXRenderStates.h"

@@ -1,6 +1,6 @@
 #include "render/rasterizer/QXRasterizerContext.h"
 
-#include "mathlib/JxMemoryPools.h"
+#include "mathlib/memory/JxMemoryPools.h"
 #include "render/rasterizer/QXRasterizer.h"
 #include "render/rasterizer/QXRasterizerDriver.h"
 #include "render/rasterizer/QXSpriteTiles.h"

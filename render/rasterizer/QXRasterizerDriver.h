@@ -1,8 +1,8 @@
 #pragma once
 
-#include "mathlib/JxArray.h"
-#include "mathlib/JxImageDesc.h"
-#include "mathlib/JxString.h"
+#include "mathlib/containers/JxArray.h"
+#include "mathlib/containers/JxString.h"
+#include "mathlib/pictures/JxImageDesc.h"
 
 #include <cstdint>
 #include <memory>

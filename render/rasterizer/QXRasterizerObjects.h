@@ -1,9 +1,9 @@
 #pragma once
 
-#include "mathlib/JxAlignedAlloc.h"
-#include "mathlib/JxArray.h"
-#include "mathlib/JxImageDesc.h"
-#include "mathlib/JxPoolObject.h"
+#include "mathlib/containers/JxArray.h"
+#include "mathlib/memory/JxAlignedAlloc.h"
+#include "mathlib/memory/JxPoolObject.h"
+#include "mathlib/pictures/JxImageDesc.h"
 #include "render/rasterizer/QXVertexFormat.h"
 
 #include <cstdint>

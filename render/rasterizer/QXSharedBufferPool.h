@@ -1,6 +1,6 @@
 #pragma once
 
-#include "mathlib/JxArray.h"
+#include "mathlib/containers/JxArray.h"
 #include "render/rasterizer/QXVertexFormat.h"
 
 #include <cstdint>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "mathlib/JxArray.h"
+#include "mathlib/containers/JxArray.h"
 
 /// A part of one side of a sprite, in pixels.
 struct QXSpriteTileSpan

@@ -1,5 +1,5 @@
-#include "Sources/QXBitmapReader.h"
-#include "mathlib/JxAlignedAlloc.h"
+#include "Sources/pictures/QXBitmapReader.h"
+#include "mathlib/memory/JxAlignedAlloc.h"
 
 #include <gtest/gtest.h>
 

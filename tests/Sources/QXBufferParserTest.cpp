@@ -1,7 +1,7 @@
-#include "Sources/QXBufferParser.h"
-#include "Sources/QXBuffers.h"
-#include "Sources/QXStreamWriter.h"
+#include "Sources/files/QXBufferParser.h"
 #include "Sources/QXStrings.h"
+#include "Sources/files/QXBuffers.h"
+#include "Sources/files/QXStreamWriter.h"
 #include "tests/support/TempFolder.h"
 
 #include <cstring>

@@ -1,8 +1,8 @@
-#include "Sources/QXBuffers.h"
+#include "Sources/files/QXBuffers.h"
 
-#include "Sources/QXImageFile.h"
-#include "Sources/QXPicture.h"
-#include "Sources/QXStreamWriter.h"
+#include "Sources/files/QXStreamWriter.h"
+#include "Sources/pictures/QXImageFile.h"
+#include "Sources/pictures/QXPicture.h"
 #include "tests/support/EngineTest.h"
 #include "tests/support/FakeImageReader.h"
 #include "tests/support/TempFolder.h"

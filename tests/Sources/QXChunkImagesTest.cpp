@@ -1,5 +1,5 @@
-#include "Sources/QXBitmapData.h"
-#include "Sources/QXChunk.h"
+#include "Sources/files/QXChunk.h"
+#include "Sources/pictures/QXBitmapData.h"
 #include "tests/support/EngineTest.h"
 #include "tests/support/FakeImageReader.h"
 

@@ -1,7 +1,7 @@
-#include "Sources/QXChunk.h"
-#include "Sources/QXDependencyContext.h"
-#include "Sources/QXObject.h"
-#include "Sources/QXObjectIdList.h"
+#include "Sources/files/QXChunk.h"
+#include "Sources/objects/QXDependencyContext.h"
+#include "Sources/objects/QXObject.h"
+#include "Sources/objects/QXObjectIdList.h"
 #include "tests/support/EngineTest.h"
 
 #include <vector>

@@ -1,11 +1,11 @@
-#include "Sources/QXChunk.h"
-#include "Sources/QXChunkFormat.h"
-#include "Sources/QXFile.h"
-#include "Sources/QXObjectIdList.h"
+#include "Sources/files/QXChunk.h"
 #include "Sources/QXStrings.h"
-#include "mathlib/JxMat4.h"
-#include "mathlib/JxString.h"
-#include "mathlib/QXGuid.h"
+#include "Sources/files/QXChunkFormat.h"
+#include "Sources/files/QXFile.h"
+#include "Sources/objects/QXObjectIdList.h"
+#include "mathlib/containers/JxString.h"
+#include "mathlib/containers/QXGuid.h"
+#include "mathlib/math/JxMat4.h"
 
 #include <functional>
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "Sources/QXDctCodec.h"
+#include "Sources/pictures/QXDctCodec.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
 #include "Sources/QXEngine.h"
-#include "Sources/QXClassRegistry.h"
 #include "Sources/QXEngineContext.h"
-#include "Sources/QXObject.h"
+#include "Sources/objects/QXClassRegistry.h"
+#include "Sources/objects/QXObject.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
-#include "Sources/QXBaseManager.h"
-#include "Sources/QXObjectManager.h"
+#include "Sources/managers/QXBaseManager.h"
+#include "Sources/managers/QXObjectManager.h"
 #include "tests/support/EngineTest.h"
 
 #include <algorithm>

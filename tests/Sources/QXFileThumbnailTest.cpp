@@ -1,5 +1,5 @@
-#include "Sources/QXVariableManager.h"
-#include "mathlib/JxRect.h"
+#include "Sources/managers/QXVariableManager.h"
+#include "mathlib/math/JxRect.h"
 #include "tests/support/FakeImageReader.h"
 #include "tests/support/RenderEngineTest.h"
 #include "tests/support/SceneFileReader.h"

@@ -1,7 +1,7 @@
-#include "Sources/QXObjectArrays.h"
+#include "Sources/objects/QXObjectArrays.h"
 
-#include "Sources/QXChunk.h"
-#include "Sources/QXDependencyContext.h"
+#include "Sources/files/QXChunk.h"
+#include "Sources/objects/QXDependencyContext.h"
 #include "tests/support/EngineTest.h"
 
 namespace {

@@ -1,5 +1,5 @@
-#include "Sources/QXObjectIdList.h"
-#include "Sources/QXObject.h"
+#include "Sources/objects/QXObjectIdList.h"
+#include "Sources/objects/QXObject.h"
 #include "tests/support/EngineTest.h"
 
 #include <algorithm>

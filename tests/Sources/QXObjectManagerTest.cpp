@@ -1,11 +1,11 @@
-#include "Sources/QXObjectManager.h"
+#include "Sources/managers/QXObjectManager.h"
 
-#include "Sources/QXBeObject.h"
-#include "Sources/QXClassDefinition.h"
+#include "Sources/objects/QXBeObject.h"
+#include "Sources/objects/QXClassDefinition.h"
 #include "behavior/QXBehavior.h"
-#include "behavior/QXGroup.h"
-#include "behavior/QXLevel.h"
-#include "behavior/QXScene.h"
+#include "behavior/scenes/QXGroup.h"
+#include "behavior/scenes/QXLevel.h"
+#include "behavior/scenes/QXScene.h"
 #include "tests/support/EngineTest.h"
 
 #include <functional>

@@ -1,9 +1,9 @@
-#include "Sources/QXObject.h"
+#include "Sources/objects/QXObject.h"
 
-#include "Sources/QXChunk.h"
-#include "Sources/QXDependencyContext.h"
-#include "Sources/QXObjectState.h"
 #include "Sources/QXStrings.h"
+#include "Sources/files/QXChunk.h"
+#include "Sources/objects/QXDependencyContext.h"
+#include "Sources/objects/QXObjectState.h"
 #include "tests/support/EngineTest.h"
 
 namespace {

@@ -1,9 +1,9 @@
-#include "Sources/QXParameterManager.h"
+#include "Sources/managers/QXParameterManager.h"
 
-#include "Sources/QXChunk.h"
-#include "Sources/QXVariableManager.h"
-#include "behavior/QXParameter.h"
-#include "behavior/QXParameterTypes.h"
+#include "Sources/files/QXChunk.h"
+#include "Sources/managers/QXVariableManager.h"
+#include "behavior/parameters/QXParameter.h"
+#include "behavior/parameters/QXParameterTypes.h"
 #include "tests/support/EngineTest.h"
 
 #include <initializer_list>

@@ -1,9 +1,9 @@
-#include "Sources/QXPathManager.h"
+#include "Sources/managers/QXPathManager.h"
 
 #include "Sources/QXEngine.h"
-#include "mathlib/JxDirectories.h"
-#include "mathlib/JxFilePackage.h"
-#include "mathlib/JxString.h"
+#include "mathlib/containers/JxString.h"
+#include "mathlib/files/JxDirectories.h"
+#include "mathlib/files/JxFilePackage.h"
 #include "tests/support/EngineTest.h"
 #include "tests/support/TempFolder.h"
 

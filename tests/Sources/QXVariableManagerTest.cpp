@@ -1,11 +1,11 @@
-#include "Sources/QXVariableManager.h"
+#include "Sources/managers/QXVariableManager.h"
 
-#include "Sources/QXChunk.h"
 #include "Sources/QXEngine.h"
-#include "Sources/QXFile.h"
-#include "Sources/QXHideContentManager.h"
-#include "Sources/QXParameterManager.h"
-#include "behavior/QXParameterTypes.h"
+#include "Sources/files/QXChunk.h"
+#include "Sources/files/QXFile.h"
+#include "Sources/managers/QXHideContentManager.h"
+#include "Sources/managers/QXParameterManager.h"
+#include "behavior/parameters/QXParameterTypes.h"
 #include "tests/support/EngineTest.h"
 #include "tests/support/TempFolder.h"
 

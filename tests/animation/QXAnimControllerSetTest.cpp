@@ -1,4 +1,4 @@
-#include "animation/QXAnimControllerSet.h"
+#include "animation/controllers/QXAnimControllerSet.h"
 
 #include <gtest/gtest.h>
 

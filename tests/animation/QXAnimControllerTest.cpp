@@ -1,6 +1,6 @@
-#include "animation/QXBezierControllers.h"
-#include "animation/QXLinearControllers.h"
-#include "animation/QXTCBControllers.h"
+#include "animation/controllers/QXBezierControllers.h"
+#include "animation/controllers/QXLinearControllers.h"
+#include "animation/controllers/QXTCBControllers.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 #include "animation/RQXKinematicChain.h"
-#include "Sources/QXChunk.h"
 #include "Sources/QXResult.h"
+#include "Sources/files/QXChunk.h"
 #include "tests/support/AnimationTest.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "animation/RQXMorphController.h"
+#include "animation/controllers/RQXMorphController.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
 #include "geometry/mesh/QXMesh.h"
-#include "mathlib/JxPackedNormal.h"
+#include "mathlib/math/JxPackedNormal.h"
 #include "tests/mathlib/RandomMath.h"
 #include "tests/support/AnimationTest.h"
 

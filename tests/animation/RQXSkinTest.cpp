@@ -1,8 +1,8 @@
 #include "animation/RQXSkin.h"
 
+#include "geometry/mesh/QXVertexSplitMap.h"
 #include "geometry/mesh/RQXMesh.h"
-#include "geometry/mesh/VertexSplitMap.h"
-#include "mathlib/JxTransform.h"
+#include "mathlib/math/JxTransform.h"
 #include "tests/support/RenderEngineTest.h"
 
 #include <bit>

@@ -1,4 +1,4 @@
-#include "animation/WidestTurn.h"
+#include "animation/controllers/WidestTurn.h"
 #include "tests/mathlib/RandomMath.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Sources/QXBeObject.h"
+#include "Sources/objects/QXBeObject.h"
 #include "behavior/QXBehavior.h"
 #include "behavior/QXBehaviorIO.h"
 #include "behavior/QXBehaviorLink.h"

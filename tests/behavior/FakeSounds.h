@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Sources/QXEngineContext.h"
-#include "Sources/QXPluginManager.h"
-#include "behavior/QXSoundInterfaces.h"
+#include "Sources/plugins/QXPluginManager.h"
+#include "behavior/sounds/QXSoundInterfaces.h"
 
 #include <algorithm>
 #include <gtest/gtest.h>

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "Sources/QXParameterManager.h"
-#include "behavior/QXParameterIn.h"
-#include "behavior/QXParameterOut.h"
-#include "behavior/QXParameterTypes.h"
-#include "behavior/QXParameterVariable.h"
+#include "Sources/managers/QXParameterManager.h"
+#include "behavior/parameters/QXParameterIn.h"
+#include "behavior/parameters/QXParameterOut.h"
+#include "behavior/parameters/QXParameterTypes.h"
+#include "behavior/parameters/QXParameterVariable.h"
 #include "tests/support/EngineTest.h"
 #include "tests/support/ParameterLink.h"
 

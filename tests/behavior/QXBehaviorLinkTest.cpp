@@ -1,6 +1,6 @@
 #include "behavior/QXBehaviorLink.h"
 
-#include "Sources/QXObjectState.h"
+#include "Sources/objects/QXObjectState.h"
 #include "tests/behavior/BehaviorTest.h"
 
 #include <algorithm>

@@ -1,12 +1,12 @@
 #include "behavior/QXBehavior.h"
 
-#include "Sources/QXBehaviorManager.h"
-#include "Sources/QXDeclarations.h"
+#include "Sources/managers/QXBehaviorManager.h"
+#include "Sources/plugins/QXDeclarations.h"
 #include "behavior/QXBehaviorContext.h"
 #include "behavior/QXBehaviorPrototype.h"
-#include "behavior/QXLevel.h"
 #include "behavior/QXObjectDeclaration.h"
-#include "behavior/QXScene.h"
+#include "behavior/scenes/QXLevel.h"
+#include "behavior/scenes/QXScene.h"
 #include "tests/behavior/BehaviorTest.h"
 
 #include <stdexcept>

@@ -1,6 +1,6 @@
-#include "behavior/QXCurve2D.h"
+#include "behavior/parameters/QXCurve2D.h"
 
-#include "Sources/QXChunk.h"
+#include "Sources/files/QXChunk.h"
 
 #include <gtest/gtest.h>
 

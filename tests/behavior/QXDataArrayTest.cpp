@@ -1,7 +1,7 @@
-#include "behavior/QXDataArray.h"
+#include "behavior/scenes/QXDataArray.h"
 
-#include "Sources/QXChunk.h"
-#include "Sources/QXObjectState.h"
+#include "Sources/files/QXChunk.h"
+#include "Sources/objects/QXObjectState.h"
 #include "tests/behavior/ParameterTest.h"
 #include "tests/support/SceneFileReader.h"
 #include "tests/support/TempFolder.h"

@@ -1,8 +1,8 @@
-#include "behavior/QXGroup.h"
+#include "behavior/scenes/QXGroup.h"
 
-#include "Sources/QXChunk.h"
-#include "Sources/QXDependencyContext.h"
-#include "Sources/QXObjectState.h"
+#include "Sources/files/QXChunk.h"
+#include "Sources/objects/QXDependencyContext.h"
+#include "Sources/objects/QXObjectState.h"
 #include "tests/support/EngineTest.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
-#include "behavior/QXLevel.h"
+#include "behavior/scenes/QXLevel.h"
 
-#include "Sources/QXBaseManager.h"
-#include "behavior/QXScene.h"
+#include "Sources/managers/QXBaseManager.h"
+#include "behavior/scenes/QXScene.h"
 #include "tests/behavior/BehaviorTest.h"
 #include "tests/support/SceneFileReader.h"
 #include "tests/support/TempFolder.h"

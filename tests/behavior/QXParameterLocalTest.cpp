@@ -1,4 +1,4 @@
-#include "Sources/QXBeObject.h"
+#include "Sources/objects/QXBeObject.h"
 #include "behavior/QXBehavior.h"
 #include "tests/behavior/ParameterTest.h"
 

@@ -1,6 +1,6 @@
-#include "behavior/QXParameterOperation.h"
-#include "Sources/QXChunk.h"
-#include "Sources/QXObjectState.h"
+#include "behavior/parameters/QXParameterOperation.h"
+#include "Sources/files/QXChunk.h"
+#include "Sources/objects/QXObjectState.h"
 #include "tests/behavior/ParameterTest.h"
 
 namespace {

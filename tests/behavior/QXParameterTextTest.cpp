@@ -1,4 +1,4 @@
-#include "Sources/QXMessageManager.h"
+#include "Sources/managers/QXMessageManager.h"
 #include "tests/behavior/ParameterTest.h"
 
 #include <vector>

@@ -1,6 +1,6 @@
-#include "Sources/QXChunk.h"
-#include "Sources/QXObjectState.h"
-#include "Sources/QXVariableManager.h"
+#include "Sources/files/QXChunk.h"
+#include "Sources/managers/QXVariableManager.h"
+#include "Sources/objects/QXObjectState.h"
 #include "tests/behavior/ParameterTest.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include "behavior/QXSynchroObjects.h"
 
-#include "Sources/QXObjectState.h"
-#include "behavior/QXInterfaceObjectManager.h"
+#include "Sources/objects/QXObjectState.h"
+#include "behavior/scenes/QXInterfaceObjectManager.h"
 #include "tests/support/EngineTest.h"
 
 namespace {

@@ -1,8 +1,8 @@
-#include "entities/Camera.h"
+#include "entities/RQXCamera.h"
 
-#include "Sources/QXAttributeManager.h"
-#include "Sources/QXObjectState.h"
-#include "behavior/QXParameter.h"
+#include "Sources/managers/QXAttributeManager.h"
+#include "Sources/objects/QXObjectState.h"
+#include "behavior/parameters/QXParameter.h"
 #include "tests/support/ChunkSections.h"
 #include "tests/support/RenderEngineTest.h"
 

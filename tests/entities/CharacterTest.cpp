@@ -1,5 +1,5 @@
-#include "Sources/QXFile.h"
-#include "Sources/QXObjectState.h"
+#include "Sources/files/QXFile.h"
+#include "Sources/objects/QXObjectState.h"
 #include "tests/support/AnimationTest.h"
 #include "tests/support/SceneFileReader.h"
 #include "tests/support/TempFolder.h"

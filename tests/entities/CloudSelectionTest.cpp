@@ -1,5 +1,5 @@
-#include "behavior/QXGroup.h"
-#include "entities/pointcloud/PointCloud.h"
+#include "behavior/scenes/QXGroup.h"
+#include "entities/pointcloud/RQX3dPointCloud.h"
 #include "geometry/kernels/GeometryKernels.h"
 #include "geometry/mesh/QXMesh.h"
 #include "tests/support/RenderEngineTest.h"

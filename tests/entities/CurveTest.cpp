@@ -1,9 +1,9 @@
-#include "entities/curves/Curve.h"
+#include "entities/curves/RQXCurve.h"
 
-#include "Sources/QXObjectState.h"
-#include "entities/curves/CurvePoint.h"
+#include "Sources/objects/QXObjectState.h"
+#include "entities/curves/RQXCurvePoint.h"
 #include "geometry/mesh/QXMesh.h"
-#include "mathlib/JxColor.h"
+#include "mathlib/pictures/JxColor.h"
 #include "tests/support/ChunkSections.h"
 #include "tests/support/RenderEngineTest.h"
 #include "tests/support/SceneFileReader.h"

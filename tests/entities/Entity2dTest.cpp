@@ -1,7 +1,7 @@
-#include "entities/sprites/Entity2d.h"
+#include "entities/sprites/RQX2dEntity.h"
 
-#include "Sources/QXFile.h"
-#include "behavior/QXLevel.h"
+#include "Sources/files/QXFile.h"
+#include "behavior/scenes/QXLevel.h"
 #include "render/rasterizer/QXRenderStates.h"
 #include "tests/support/ChunkSections.h"
 #include "tests/support/RenderEngineTest.h"

@@ -1,8 +1,8 @@
 #include "animation/QXSkin.h"
 #include "geometry/kernels/GeometryKernels.h"
 #include "geometry/mesh/RQXMesh.h"
-#include "render/RenderBatcher.h"
 #include "render/rasterizer/QXRasterizerContext.h"
+#include "render/scene/RenderBatcher.h"
 #include "tests/support/RenderEngineTest.h"
 
 namespace {

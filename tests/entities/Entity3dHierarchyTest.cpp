@@ -1,4 +1,4 @@
-#include "mathlib/JxTransform.h"
+#include "mathlib/math/JxTransform.h"
 #include "tests/mathlib/RandomMath.h"
 #include "tests/support/RenderEngineTest.h"
 

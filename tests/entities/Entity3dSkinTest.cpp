@@ -1,5 +1,5 @@
-#include "Sources/QXFile.h"
-#include "Sources/QXObjectState.h"
+#include "Sources/files/QXFile.h"
+#include "Sources/objects/QXObjectState.h"
 #include "animation/QXSkin.h"
 #include "geometry/mesh/RQXMesh.h"
 #include "tests/support/ChunkSections.h"

@@ -1,4 +1,4 @@
-#include "behavior/QXLevel.h"
+#include "behavior/scenes/QXLevel.h"
 #include "tests/mathlib/RandomMath.h"
 #include "tests/support/RenderEngineTest.h"
 

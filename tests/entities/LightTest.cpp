@@ -1,6 +1,6 @@
-#include "entities/Light.h"
+#include "entities/RQXLight.h"
 
-#include "Sources/QXObjectState.h"
+#include "Sources/objects/QXObjectState.h"
 #include "tests/support/ChunkSections.h"
 #include "tests/support/RenderEngineTest.h"
 

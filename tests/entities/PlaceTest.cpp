@@ -1,6 +1,6 @@
-#include "entities/grids/Place.h"
+#include "entities/grids/RQXPlace.h"
 
-#include "entities/Camera.h"
+#include "entities/RQXCamera.h"
 #include "geometry/mesh/QXMesh.h"
 #include "tests/support/RenderEngineTest.h"
 #include "tests/support/SceneFileReader.h"

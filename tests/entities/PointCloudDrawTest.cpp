@@ -1,6 +1,6 @@
-#include "entities/pointcloud/PointCloud.h"
+#include "entities/pointcloud/RQX3dPointCloud.h"
 
-#include "Sources/QXChunk.h"
+#include "Sources/files/QXChunk.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/QXMesh.h"
 #include "render/QXRenderSettings.h"

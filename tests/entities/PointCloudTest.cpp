@@ -1,7 +1,7 @@
-#include "entities/pointcloud/PointCloud.h"
+#include "entities/pointcloud/RQX3dPointCloud.h"
 
-#include "Sources/QXObjectState.h"
-#include "behavior/QXDataArray.h"
+#include "Sources/objects/QXObjectState.h"
+#include "behavior/scenes/QXDataArray.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/QXMesh.h"
 #include "tests/support/ChunkSections.h"

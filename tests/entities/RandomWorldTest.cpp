@@ -1,9 +1,9 @@
-#include "Sources/QXDependencyContext.h"
-#include "Sources/QXObjectManager.h"
-#include "Sources/QXObjectState.h"
-#include "behavior/QXGroup.h"
-#include "behavior/QXLevel.h"
-#include "behavior/QXScene.h"
+#include "Sources/managers/QXObjectManager.h"
+#include "Sources/objects/QXDependencyContext.h"
+#include "Sources/objects/QXObjectState.h"
+#include "behavior/scenes/QXGroup.h"
+#include "behavior/scenes/QXLevel.h"
+#include "behavior/scenes/QXScene.h"
 #include "tests/support/RenderEngineTest.h"
 
 #include <random>

@@ -1,4 +1,4 @@
-#include "Sources/QXClassRegistry.h"
+#include "Sources/objects/QXClassRegistry.h"
 #include "tests/support/RenderEngineTest.h"
 
 namespace {

@@ -1,11 +1,11 @@
 // The saved form of entities, word by word: a fault that saving and loading share would get through every
 // test that only compares the two.
 
-#include "Sources/QXObjectState.h"
+#include "Sources/objects/QXObjectState.h"
 #include "animation/QXSkin.h"
-#include "entities/Camera.h"
-#include "entities/curves/Curve.h"
-#include "entities/curves/CurvePoint.h"
+#include "entities/RQXCamera.h"
+#include "entities/curves/RQXCurve.h"
+#include "entities/curves/RQXCurvePoint.h"
 #include "geometry/mesh/QXMesh.h"
 #include "tests/support/AnimationTest.h"
 #include "tests/support/ChunkSections.h"

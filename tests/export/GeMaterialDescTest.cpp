@@ -1,7 +1,7 @@
 #include "export/GeMaterialDesc.h"
 
-#include "behavior/QXParameter.h"
-#include "behavior/QXStructParameterView.h"
+#include "behavior/parameters/QXParameter.h"
+#include "behavior/parameters/QXStructParameterView.h"
 #include "export/GeExportContext.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/material/QXTexture.h"

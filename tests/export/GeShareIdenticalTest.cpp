@@ -1,6 +1,6 @@
-#include "animation/QXMorphController.h"
 #include "animation/QXObjectAnimation.h"
-#include "behavior/QXParameter.h"
+#include "animation/controllers/QXMorphController.h"
+#include "behavior/parameters/QXParameter.h"
 #include "export/GeExportContext.h"
 #include "export/GeLog.h"
 #include "export/GeMaterialDesc.h"

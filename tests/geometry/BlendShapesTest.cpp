@@ -1,5 +1,5 @@
 #include "animation/QXSkin.h"
-#include "entities/Entity3d.h"
+#include "entities/RQX3dEntity.h"
 #include "tests/geometry/MeshTest.h"
 
 namespace {

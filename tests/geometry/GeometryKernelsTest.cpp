@@ -1,6 +1,6 @@
 #include "geometry/kernels/GeometryKernels.h"
 #include "geometry/material/QXTexture.h"
-#include "mathlib/JxIntersect.h"
+#include "mathlib/math/JxIntersect.h"
 #include "tests/geometry/MeshTest.h"
 #include "tests/mathlib/RandomMath.h"
 

@@ -1,5 +1,5 @@
-#include "behavior/QXParameter.h"
-#include "behavior/QXStructParameterView.h"
+#include "behavior/parameters/QXParameter.h"
+#include "behavior/parameters/QXStructParameterView.h"
 #include "geometry/material/RQXMaterial.h"
 #include "geometry/material/RQXTexture.h"
 #include "render/QXMaterialEffect.h"

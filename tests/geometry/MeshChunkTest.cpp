@@ -1,4 +1,4 @@
-#include "Sources/QXChunk.h"
+#include "Sources/files/QXChunk.h"
 #include "geometry/material/RQXMaterial.h"
 #include "geometry/mesh/MeshSections.h"
 #include "tests/geometry/MeshTest.h"

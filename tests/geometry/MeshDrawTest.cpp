@@ -1,9 +1,9 @@
 #include "geometry/material/RQXTexture.h"
-#include "geometry/mesh/FogBlending.h"
 #include "geometry/mesh/RQXMesh.h"
+#include "geometry/mesh/ScopedBlendFog.h"
 #include "geometry/mesh/VertexCopyList.h"
-#include "render/RenderBatcher.h"
 #include "render/rasterizer/QXRasterizerDriver.h"
+#include "render/scene/RenderBatcher.h"
 #include "tests/support/RenderEngineTest.h"
 #include "tests/support/ScriptedShader.h"
 

@@ -1,4 +1,4 @@
-#include "Sources/QXChunk.h"
+#include "Sources/files/QXChunk.h"
 #include "geometry/patch/RQXPatchMesh.h"
 #include "tests/geometry/MeshTest.h"
 #include "tests/support/ChunkSections.h"

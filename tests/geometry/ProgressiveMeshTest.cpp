@@ -1,7 +1,7 @@
-#include "animation/QXMorphController.h"
 #include "animation/QXObjectAnimation.h"
 #include "animation/QXSkin.h"
-#include "entities/Entity3d.h"
+#include "animation/controllers/QXMorphController.h"
+#include "entities/RQX3dEntity.h"
 #include "tests/geometry/MeshTest.h"
 
 #include <algorithm>

@@ -1,5 +1,5 @@
-#include "Sources/QXChunk.h"
-#include "Sources/QXObjectState.h"
+#include "Sources/files/QXChunk.h"
+#include "Sources/objects/QXObjectState.h"
 #include "tests/geometry/MaterialTest.h"
 #include "tests/support/FakeImageReader.h"
 #include "tests/support/TempFolder.h"

@@ -1,4 +1,4 @@
-#include "platform/host/SampleScene.h"
+#include "platform/host/samples/SampleScene.h"
 #include "platform/host/HostInterface.h"
 #include "platform/system/SystemFiles.h"
 

@@ -1,8 +1,8 @@
-#include "mathlib/JxArray.h"
+#include "mathlib/containers/JxArray.h"
 
-#include "mathlib/JxCompactArray.h"
-#include "mathlib/JxList.h"
-#include "mathlib/JxString.h"
+#include "mathlib/containers/JxCompactArray.h"
+#include "mathlib/containers/JxList.h"
+#include "mathlib/containers/JxString.h"
 
 #include <gtest/gtest.h>
 

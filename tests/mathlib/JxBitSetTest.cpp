@@ -1,4 +1,4 @@
-#include "mathlib/JxBitSet.h"
+#include "mathlib/containers/JxBitSet.h"
 
 #include <gtest/gtest.h>
 

@@ -1,9 +1,9 @@
 #include "tests/mathlib/RandomMath.h"
 
-#include "mathlib/JxBox.h"
-#include "mathlib/JxRect.h"
-#include "mathlib/JxScalar.h"
-#include "mathlib/JxTransform.h"
+#include "mathlib/math/JxBox.h"
+#include "mathlib/math/JxRect.h"
+#include "mathlib/math/JxScalar.h"
+#include "mathlib/math/JxTransform.h"
 
 namespace {
 

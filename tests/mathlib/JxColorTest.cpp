@@ -1,4 +1,4 @@
-#include "mathlib/JxColor.h"
+#include "mathlib/pictures/JxColor.h"
 
 #include <gtest/gtest.h>
 

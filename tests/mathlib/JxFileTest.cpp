@@ -1,7 +1,7 @@
-#include "mathlib/JxCachedFile.h"
-#include "mathlib/JxFilePackage.h"
-#include "mathlib/JxMappedFile.h"
-#include "mathlib/JxSubFile.h"
+#include "mathlib/files/JxCachedFile.h"
+#include "mathlib/files/JxFilePackage.h"
+#include "mathlib/files/JxMappedFile.h"
+#include "mathlib/files/JxSubFile.h"
 #include "tests/support/TempFolder.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
 #include "tests/mathlib/RandomMath.h"
 
-#include "mathlib/JxFrustum.h"
+#include "mathlib/math/JxFrustum.h"
 
 TEST(JxPlane, MeasuresTheNearestCornerOfABox)
 {

@@ -1,4 +1,4 @@
-#include "mathlib/JxHashMap.h"
+#include "mathlib/containers/JxHashMap.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "mathlib/JxImageDesc.h"
+#include "mathlib/pictures/JxImageDesc.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
 #include "tests/mathlib/RandomMath.h"
 
-#include "mathlib/JxIntersect.h"
-#include "mathlib/JxScalar.h"
+#include "mathlib/math/JxIntersect.h"
+#include "mathlib/math/JxScalar.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "mathlib/JxLogListener.h"
+#include "mathlib/logs/JxLogListener.h"
 #include "platform/system/SystemClock.h"
 #include "platform/system/SystemDebugOutput.h"
 #include "platform/system/SystemModules.h"

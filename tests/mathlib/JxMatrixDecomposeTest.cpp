@@ -1,7 +1,7 @@
 #include "tests/mathlib/RandomMath.h"
 
-#include "mathlib/JxMatrixDecompose.h"
-#include "mathlib/JxTransform.h"
+#include "mathlib/math/JxMatrixDecompose.h"
+#include "mathlib/math/JxTransform.h"
 
 namespace {
 

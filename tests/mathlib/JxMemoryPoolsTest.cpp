@@ -1,7 +1,7 @@
-#include "mathlib/JxMemoryPools.h"
+#include "mathlib/memory/JxMemoryPools.h"
 
-#include "mathlib/JxAlignedAlloc.h"
-#include "mathlib/JxPoolObject.h"
+#include "mathlib/memory/JxAlignedAlloc.h"
+#include "mathlib/memory/JxPoolObject.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,8 @@
 #include "tests/mathlib/RandomMath.h"
 
-#include "mathlib/JxOrientedBox.h"
-#include "mathlib/JxScalar.h"
-#include "mathlib/JxTransform.h"
+#include "mathlib/math/JxOrientedBox.h"
+#include "mathlib/math/JxScalar.h"
+#include "mathlib/math/JxTransform.h"
 
 #include <vector>
 

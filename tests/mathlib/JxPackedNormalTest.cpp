@@ -1,7 +1,7 @@
 #include "tests/mathlib/RandomMath.h"
 
-#include "mathlib/JxPackedNormal.h"
-#include "mathlib/JxScalar.h"
+#include "mathlib/math/JxPackedNormal.h"
+#include "mathlib/math/JxScalar.h"
 
 TEST(JxPackedNormal, KnownCodes)
 {

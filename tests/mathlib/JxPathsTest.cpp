@@ -1,7 +1,7 @@
-#include "mathlib/JxDirectories.h"
-#include "mathlib/JxString.h"
-#include "mathlib/JxUrl.h"
-#include "mathlib/QXPathSplitter.h"
+#include "mathlib/containers/JxString.h"
+#include "mathlib/files/JxDirectories.h"
+#include "mathlib/files/JxUrl.h"
+#include "mathlib/files/QXPathSplitter.h"
 #include "platform/system/SystemEnvironment.h"
 #include "tests/support/TempFolder.h"
 

@@ -1,4 +1,4 @@
-#include "mathlib/JxPixelConverter.h"
+#include "mathlib/pictures/JxPixelConverter.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "mathlib/JxRect.h"
+#include "mathlib/math/JxRect.h"
 
 #include <gtest/gtest.h>
 

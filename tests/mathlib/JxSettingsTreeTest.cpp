@@ -1,4 +1,4 @@
-#include "mathlib/JxSettingsTree.h"
+#include "mathlib/files/JxSettingsTree.h"
 #include "tests/support/TempFolder.h"
 
 #include <gtest/gtest.h>

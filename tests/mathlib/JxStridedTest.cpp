@@ -1,4 +1,4 @@
-#include "mathlib/JxStrided.h"
+#include "mathlib/math/JxStrided.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
-#include "mathlib/JxString.h"
+#include "mathlib/containers/JxString.h"
 
-#include "mathlib/JxStringTokenizer.h"
+#include "mathlib/containers/JxStringTokenizer.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
-#include "mathlib/JxTextDrawing.h"
-#include "mathlib/JxImageDesc.h"
+#include "mathlib/pictures/JxTextDrawing.h"
+#include "mathlib/pictures/JxImageDesc.h"
 #include "platform/system/SystemBitmap.h"
 
 #include <gtest/gtest.h>

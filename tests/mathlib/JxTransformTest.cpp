@@ -1,6 +1,6 @@
 #include "tests/mathlib/RandomMath.h"
 
-#include "mathlib/JxTransform.h"
+#include "mathlib/math/JxTransform.h"
 
 #include <cstring>
 #include <vector>

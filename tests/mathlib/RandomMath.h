@@ -1,8 +1,8 @@
 #pragma once
 
-#include "mathlib/JxMat4.h"
-#include "mathlib/JxQuat.h"
-#include "mathlib/JxScalar.h"
+#include "mathlib/math/JxMat4.h"
+#include "mathlib/math/JxQuat.h"
+#include "mathlib/math/JxScalar.h"
 
 #include <gtest/gtest.h>
 

@@ -1,9 +1,9 @@
 #include "animation/QXAnimation.h"
-#include "entities/characters/BodyPart.h"
-#include "entities/characters/Character.h"
-#include "entities/grids/Place.h"
+#include "entities/characters/RQXBodyPart.h"
+#include "entities/characters/RQXCharacter.h"
+#include "entities/grids/RQXPlace.h"
 #include "platform/host/HostClassIds.h"
-#include "platform/host/SampleScene.h"
+#include "platform/host/samples/SampleScene.h"
 #include "tests/maxplugin/ExportedScene.h"
 
 namespace {

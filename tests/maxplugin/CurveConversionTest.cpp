@@ -1,9 +1,9 @@
-#include "entities/curves/Curve.h"
-#include "entities/curves/CurvePoint.h"
-#include "mathlib/JxTransform.h"
+#include "entities/curves/RQXCurve.h"
+#include "entities/curves/RQXCurvePoint.h"
+#include "mathlib/math/JxTransform.h"
 #include "maxplugin/HostAxes.h"
 #include "platform/host/HostClassIds.h"
-#include "platform/host/SampleScene.h"
+#include "platform/host/samples/SampleScene.h"
 #include "tests/maxplugin/ExportedScene.h"
 
 class CurveConversion : public ExportedSceneTest

@@ -2,9 +2,9 @@
 
 #include "Sources/QXEngineContext.h"
 #include "Sources/QXResult.h"
-#include "entities/Entity3d.h"
+#include "entities/RQX3dEntity.h"
 #include "maxplugin/ExportEngine.h"
-#include "platform/host/SampleParts.h"
+#include "platform/host/samples/SampleParts.h"
 #include "tests/maxplugin/ExporterTest.h"
 #include "tests/support/SceneFileReader.h"
 

@@ -1,8 +1,8 @@
 // Keys and matrices keep their meaning on the way from the host to the engine only when both compute alike.
 
-#include "animation/QXBezierControllers.h"
-#include "animation/QXLinearControllers.h"
-#include "animation/QXTCBControllers.h"
+#include "animation/controllers/QXBezierControllers.h"
+#include "animation/controllers/QXLinearControllers.h"
+#include "animation/controllers/QXTCBControllers.h"
 #include "platform/host/HostControllers.h"
 
 #include <gtest/gtest.h>

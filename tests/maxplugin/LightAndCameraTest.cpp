@@ -1,9 +1,9 @@
-#include "behavior/QXLevel.h"
-#include "behavior/QXScene.h"
-#include "entities/Camera.h"
-#include "entities/Light.h"
+#include "behavior/scenes/QXLevel.h"
+#include "behavior/scenes/QXScene.h"
+#include "entities/RQXCamera.h"
+#include "entities/RQXLight.h"
 #include "platform/host/HostClassIds.h"
-#include "platform/host/SampleScene.h"
+#include "platform/host/samples/SampleScene.h"
 #include "tests/maxplugin/ExportedScene.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "behavior/QXParameter.h"
+#include "behavior/parameters/QXParameter.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/material/QXTexture.h"
 #include "geometry/mesh/QXMesh.h"

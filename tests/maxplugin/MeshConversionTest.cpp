@@ -1,4 +1,4 @@
-#include "behavior/QXGroup.h"
+#include "behavior/scenes/QXGroup.h"
 #include "geometry/mesh/QXMesh.h"
 #include "platform/host/HostMaterials.h"
 #include "tests/maxplugin/ExportedScene.h"

@@ -1,5 +1,5 @@
-#include "animation/QXAnimController.h"
 #include "animation/QXObjectAnimation.h"
+#include "animation/controllers/QXAnimController.h"
 #include "platform/host/HostClassIds.h"
 #include "tests/maxplugin/ExportedScene.h"
 

@@ -3,7 +3,7 @@
 #include "geometry/patch/RQXPatchMesh.h"
 #include "maxplugin/HostAxes.h"
 #include "platform/host/HostGeometry.h"
-#include "platform/host/SampleScene.h"
+#include "platform/host/samples/SampleScene.h"
 #include "tests/maxplugin/ExportedScene.h"
 
 namespace {

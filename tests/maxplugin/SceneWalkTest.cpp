@@ -1,4 +1,4 @@
-#include "behavior/QXGroup.h"
+#include "behavior/scenes/QXGroup.h"
 #include "platform/host/HostClassIds.h"
 #include "tests/maxplugin/ExportedScene.h"
 

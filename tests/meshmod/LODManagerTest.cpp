@@ -1,9 +1,9 @@
 #include "meshmod/LODManager.h"
 
-#include "Sources/QXAttributeManager.h"
-#include "behavior/QXLevel.h"
-#include "behavior/QXParameter.h"
-#include "entities/Camera.h"
+#include "Sources/managers/QXAttributeManager.h"
+#include "behavior/parameters/QXParameter.h"
+#include "behavior/scenes/QXLevel.h"
+#include "entities/RQXCamera.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/QXMesh.h"
 #include "geometry/patch/RQXPatchMesh.h"

@@ -1,8 +1,8 @@
 #include "tests/meshmod/MeshBehaviorsTest.h"
 
-#include "Sources/QXObjectManager.h"
-#include "Sources/QXPluginManager.h"
-#include "behavior/QXScene.h"
+#include "Sources/managers/QXObjectManager.h"
+#include "Sources/plugins/QXPluginManager.h"
+#include "behavior/scenes/QXScene.h"
 #include "geometry/material/QXTexture.h"
 #include "meshmod/LODManager.h"
 

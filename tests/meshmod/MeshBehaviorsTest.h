@@ -1,13 +1,13 @@
 #pragma once
 
-#include "Sources/QXDeclarations.h"
+#include "Sources/plugins/QXDeclarations.h"
 #include "behavior/QXBehaviorContext.h"
 #include "behavior/QXBehaviorIO.h"
 #include "behavior/QXBehaviorPrototype.h"
-#include "behavior/QXLevel.h"
 #include "behavior/QXObjectDeclaration.h"
-#include "behavior/QXParameterLocal.h"
-#include "behavior/QXParameterOut.h"
+#include "behavior/parameters/QXParameterLocal.h"
+#include "behavior/parameters/QXParameterOut.h"
+#include "behavior/scenes/QXLevel.h"
 #include "geometry/patch/RQXPatchMesh.h"
 #include "meshmod/MeshModifiers.h"
 #include "tests/support/ParameterLink.h"

@@ -1,5 +1,5 @@
 #include "animation/QXSkin.h"
-#include "behavior/QXParameterTypes.h"
+#include "behavior/parameters/QXParameterTypes.h"
 #include "tests/meshmod/MeshBehaviorsTest.h"
 
 namespace {

@@ -1,5 +1,5 @@
-#include "behavior/QXScene.h"
-#include "entities/Light.h"
+#include "behavior/scenes/QXScene.h"
+#include "entities/RQXLight.h"
 #include "geometry/material/QXMaterial.h"
 #include "tests/meshmod/MeshBehaviorsTest.h"
 

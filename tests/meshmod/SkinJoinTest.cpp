@@ -1,4 +1,4 @@
-#include "behavior/QXParameterTypes.h"
+#include "behavior/parameters/QXParameterTypes.h"
 #include "tests/meshmod/MeshBehaviorsTest.h"
 
 #include <cmath>

@@ -1,6 +1,6 @@
-#include "Sources/QXObjectManager.h"
-#include "behavior/QXParameterTypes.h"
-#include "behavior/QXScene.h"
+#include "Sources/managers/QXObjectManager.h"
+#include "behavior/parameters/QXParameterTypes.h"
+#include "behavior/scenes/QXScene.h"
 #include "tests/meshmod/MeshBehaviorsTest.h"
 
 #include <cmath>

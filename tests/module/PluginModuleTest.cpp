@@ -3,7 +3,7 @@
 #include "platform/host/HostInterface.h"
 #include "platform/host/HostPlugin.h"
 #include "platform/host/HostScript.h"
-#include "platform/host/SampleScene.h"
+#include "platform/host/samples/SampleScene.h"
 #include "tests/support/TempFolder.h"
 
 #include <gtest/gtest.h>

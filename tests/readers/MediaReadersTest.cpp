@@ -1,8 +1,8 @@
 #include "readers/MediaReaders.h"
 
-#include "Sources/QXMovieReader.h"
-#include "Sources/QXParameterManager.h"
-#include "Sources/QXPluginManager.h"
+#include "Sources/managers/QXParameterManager.h"
+#include "Sources/pictures/QXMovieReader.h"
+#include "Sources/plugins/QXPluginManager.h"
 #include "readers/avi/AVIReader.h"
 #include "readers/dds/DDSReader.h"
 #include "readers/image/ImageReaderPlugin.h"

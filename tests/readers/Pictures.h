@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Sources/QXBitmapReader.h"
+#include "Sources/pictures/QXBitmapReader.h"
 
 #include <memory>
 #include <string>

@@ -1,6 +1,6 @@
 #include "render/rasterizer/QXRasterizerContext.h"
 
-#include "mathlib/JxTransform.h"
+#include "mathlib/math/JxTransform.h"
 #include "render/rasterizer/QXNullRasterizer.h"
 #include "render/rasterizer/QXRasterizer.h"
 #include "render/rasterizer/QXRasterizerDriver.h"

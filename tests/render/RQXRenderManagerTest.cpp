@@ -1,9 +1,9 @@
 #include "render/RQXRenderManager.h"
 
-#include "Sources/QXChunk.h"
-#include "Sources/QXParameterManager.h"
-#include "behavior/QXLevel.h"
-#include "entities/sprites/Entity2d.h"
+#include "Sources/files/QXChunk.h"
+#include "Sources/managers/QXParameterManager.h"
+#include "behavior/scenes/QXLevel.h"
+#include "entities/sprites/RQX2dEntity.h"
 #include "platform/system/SystemWindow.h"
 #include "tests/support/RenderEngineTest.h"
 

@@ -1,6 +1,6 @@
-#include "render/SceneDrawing.h"
+#include "render/scene/SceneDrawing.h"
 
-#include "entities/grids/Place.h"
+#include "entities/grids/RQXPlace.h"
 #include "render/rasterizer/QXRasterizerContext.h"
 #include "tests/support/RenderEngineTest.h"
 

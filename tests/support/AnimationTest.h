@@ -2,8 +2,8 @@
 
 #include "animation/RQXKeyedAnimation.h"
 #include "animation/RQXObjectAnimation.h"
-#include "entities/characters/BodyPart.h"
-#include "entities/characters/Character.h"
+#include "entities/characters/RQXBodyPart.h"
+#include "entities/characters/RQXCharacter.h"
 #include "tests/support/RenderEngineTest.h"
 
 /// A test with object animations, keyed animations and characters.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Sources/QXChunk.h"
+#include "Sources/files/QXChunk.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,7 +1,7 @@
 #include "tests/support/EngineTest.h"
 
 #include "Sources/QXEngine.h"
-#include "Sources/QXFile.h"
+#include "Sources/files/QXFile.h"
 
 static int KeepConsoleText(const QXInterfaceMessage& message, std::intptr_t data)
 {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Sources/QXEngineContext.h"
-#include "Sources/QXObject.h"
+#include "Sources/objects/QXObject.h"
 
 #include <gtest/gtest.h>
 

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "Sources/QXBitmapReader.h"
-#include "Sources/QXPicture.h"
-#include "Sources/QXPluginManager.h"
-#include "mathlib/JxFile.h"
+#include "Sources/pictures/QXBitmapReader.h"
+#include "Sources/pictures/QXPicture.h"
+#include "Sources/plugins/QXPluginManager.h"
+#include "mathlib/files/JxFile.h"
 
 #include <cstring>
 #include <string>

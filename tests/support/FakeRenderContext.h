@@ -1,9 +1,9 @@
 #pragma once
 
-#include "Sources/QXRenderContext.h"
-#include "behavior/QXScene.h"
+#include "Sources/objects/QXRenderContext.h"
+#include "behavior/scenes/QXScene.h"
 #include "geometry/material/QXMaterial.h"
-#include "geometry/material/ShaderData.h"
+#include "geometry/material/QXShaderData.h"
 #include "render/QXResolvedMaterial.h"
 #include "render/RQXRenderManager.h"
 #include "render/rasterizer/QXRasterizerContext.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Sources/QXChunk.h"
-#include "behavior/QXParameterIn.h"
+#include "Sources/files/QXChunk.h"
+#include "behavior/parameters/QXParameterIn.h"
 
 #include <gtest/gtest.h>
 

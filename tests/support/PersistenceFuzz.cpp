@@ -1,13 +1,13 @@
 #include "tests/support/PersistenceFuzz.h"
 
-#include "Sources/QXBufferParser.h"
-#include "Sources/QXBuffers.h"
-#include "Sources/QXDependencyContext.h"
-#include "Sources/QXObjectIdList.h"
-#include "Sources/QXPicture.h"
 #include "Sources/QXStrings.h"
-#include "mathlib/JxString.h"
-#include "mathlib/QXGuid.h"
+#include "Sources/files/QXBufferParser.h"
+#include "Sources/files/QXBuffers.h"
+#include "Sources/objects/QXDependencyContext.h"
+#include "Sources/objects/QXObjectIdList.h"
+#include "Sources/pictures/QXPicture.h"
+#include "mathlib/containers/JxString.h"
+#include "mathlib/containers/QXGuid.h"
 
 #include <algorithm>
 #include <cstdio>

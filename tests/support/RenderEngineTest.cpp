@@ -1,6 +1,6 @@
 #include "tests/support/RenderEngineTest.h"
 
-#include "Sources/QXPluginManager.h"
+#include "Sources/plugins/QXPluginManager.h"
 #include "render/QXRenderEngine.h"
 
 void RegisterRecordingRenderEngine()

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Sources/QXClassDefinition.h"
-#include "entities/Entity3d.h"
+#include "Sources/objects/QXClassDefinition.h"
+#include "entities/RQX3dEntity.h"
 #include "tests/support/EngineTest.h"
 #include "tests/support/FakeRenderContext.h"
 #include "tests/support/RecordingRasterizer.h"

@@ -1,10 +1,10 @@
 #include "tests/support/SceneFileReader.h"
 
-#include "Sources/QXBaseManager.h"
-#include "Sources/QXChunkFormat.h"
 #include "Sources/QXEngineContext.h"
-#include "Sources/QXFile.h"
-#include "Sources/QXObject.h"
+#include "Sources/files/QXChunkFormat.h"
+#include "Sources/files/QXFile.h"
+#include "Sources/managers/QXBaseManager.h"
+#include "Sources/objects/QXObject.h"
 
 #include <cstring>
 #include <fstream>

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "Sources/QXChunk.h"
 #include "Sources/QXTypes.h"
-#include "mathlib/QXGuid.h"
+#include "Sources/files/QXChunk.h"
+#include "mathlib/containers/QXGuid.h"
 
 #include <cstdint>
 #include <map>

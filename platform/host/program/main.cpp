@@ -4,8 +4,8 @@
 #include "platform/host/HostInterface.h"
 #include "platform/host/HostPlugin.h"
 #include "platform/host/HostScript.h"
-#include "platform/host/SampleScene.h"
 #include "platform/host/program/TerminalDialogs.h"
+#include "platform/host/samples/SampleScene.h"
 #include "platform/system/SystemFiles.h"
 #include "platform/system/SystemModules.h"
 

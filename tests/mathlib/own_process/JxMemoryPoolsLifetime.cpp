@@ -1,6 +1,6 @@
-#include "mathlib/JxMemoryPools.h"
-#include "mathlib/JxPoolObject.h"
-#include "mathlib/JxString.h"
+#include "mathlib/containers/JxString.h"
+#include "mathlib/memory/JxMemoryPools.h"
+#include "mathlib/memory/JxPoolObject.h"
 
 #include <gtest/gtest.h>
 

@@ -1,0 +1,571 @@
+#include "Sources/managers/QXVariableManager.h"
+
+#include "Sources/QXEngine.h"
+#include "Sources/QXEngineContext.h"
+#include "Sources/QXResult.h"
+#include "Sources/files/QXChunk.h"
+#include "Sources/files/QXFile.h"
+#include "Sources/managers/QXHideContentManager.h"
+#include "Sources/managers/QXParameterManager.h"
+#include "mathlib/files/JxSettingsTree.h"
+#include "mathlib/logs/JxLogger.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+constexpr QXGuid VariableManagerGuid = {0x98CC3CC9, 0};
+constexpr std::uint32_t DataSection = 0x98CC3CC9;
+constexpr int IndentationStep = 2;
+
+// Parameter types through which variables are edited.
+constexpr QXGuid FloatType = {0x47884C3F, 0x432C2C20};
+constexpr QXGuid StringType = {0x6BD010E2, 0x115617EA};
+constexpr QXGuid IntegerType = {0x5A5716FD, 0x44E276D7};
+constexpr QXGuid BooleanType = {0x1AD52A8E, 0x5E741920};
+
+bool HoldsLevel(const QXSceneFile* file)
+{
+    return file != nullptr && file->GetIndicesOfClass(QXClassIds::Level).Count() > 0;
+}
+
+void Warn(int line, const char* format, const char* name)
+{
+    JxString text;
+    text = format;
+    text.ReplaceEvery("%s", name);
+    JxLogger::Instance()
+        .SetContext(QXLogSource, JxLogLevel::Warning, line, __FILE__)
+        .Report("%s", text.CStr());
+}
+
+/// "Section/Key" taken apart at its last slash.
+void SplitName(const JxString& name, JxString& section, JxString& key)
+{
+    const int slash = name.FindLastCharBefore('/');
+    if (slash < 0) {
+        section = "No Category";
+        key = name;
+        return;
+    }
+    section.AssignText(name.CStr(), slash);
+    key = name.CStr() + slash + 1;
+}
+
+/// The items of an "enum" or "flag" representation as "name=value,..." for a parameter type.
+JxString TypeDefinition(const char* list)
+{
+    JxString definition;
+    const auto append = [&definition](const char* begin, const char* end) {
+        for (; begin != end; ++begin)
+            definition.AppendChar(*begin);
+    };
+    while (*list != 0) {
+        const char* end = list + std::strcspn(list, ";");
+        const char* equals = std::find(list, end, '=');
+        if (end != list) {
+            if (!definition.IsEmpty())
+                definition.AppendChar(',');
+            if (equals != end)
+                append(equals + 1, end);
+            definition.AppendChar('=');
+            append(list, equals);
+        }
+        list = *end == 0 ? end : end + 1;
+    }
+    return definition;
+}
+} // namespace
+
+void QXVariableManager::Watcher::BeforeRead(const char*)
+{}
+
+void QXVariableManager::Watcher::AfterWrite(const char*)
+{}
+
+QXVariableManager::QXVariableManager(QXEngineContext* context)
+    : QXBaseManager(context, VariableManagerGuid, "Variable Manager")
+{
+    context->RegisterManager(this);
+}
+
+QXVariableManager::~QXVariableManager()
+{
+    for (const auto& entry : variables) {
+        Warn(__LINE__, "Variable '%s' was not unbound", entry.key.CStr());
+        delete entry.value;
+    }
+    for (const auto& entry : watchers)
+        Warn(__LINE__, "Watcher for the variable '%s' unremoved", entry.key.CStr());
+}
+
+std::uint32_t QXVariableManager::EventMask() const
+{
+    return QXManagerEvent::PostClearAll;
+}
+
+void QXVariableManager::RegisterIntVariable(const char* name, std::int32_t* storage,
+                                            std::int32_t defaultValue, std::uint32_t flags,
+                                            const char* description)
+{
+    RegisterVariable(name, std::make_unique<QXVariableInt>(storage, defaultValue), flags, description);
+}
+
+void QXVariableManager::RegisterIntVariableRep(const char* name, std::int32_t* storage,
+                                               std::int32_t defaultValue, std::uint32_t flags,
+                                               const char* representation, const char* description)
+{
+    RegisterVariable(name, std::make_unique<QXVariableIntRep>(storage, defaultValue, representation), flags,
+                     description);
+}
+
+void QXVariableManager::RegisterFloatVariable(const char* name, float* storage, float defaultValue,
+                                              std::uint32_t flags, const char* description)
+{
+    RegisterVariable(name, std::make_unique<QXVariableFloat>(storage, defaultValue), flags, description);
+}
+
+void QXVariableManager::RegisterStringVariable(const char* name, JxString* storage,
+                                               const JxString& defaultValue, std::uint32_t flags,
+                                               const char* description)
+{
+    RegisterVariable(name, std::make_unique<QXVariableString>(storage, defaultValue), flags, description);
+}
+
+void QXVariableManager::RegisterVariable(const char* name, std::unique_ptr<QXVariable> variable,
+                                         std::uint32_t flags, const char* description)
+{
+    variable->description = description;
+    variable->ChangeFlags(flags, 0);
+    QXVariable* current = GetVariable(name);
+    const bool isNew = current == nullptr;
+    if (isNew) {
+        current = variable.release();
+        variables.Insert(name, current);
+    }
+
+    if (const JxString* pending = pendingTexts.FindValue(name)) {
+        current->SetFromText(pending->CStr());
+        pendingTexts.Remove(name);
+        NotifyWriteWatcher(name);
+    } else if ((flags & QXVariableFlags::ReadOnly) == 0) {
+        if (isNew)
+            current->RestoreDefault();
+        NotifyWriteWatcher(name);
+    }
+}
+
+void QXVariableManager::UnregisterVariable(const char* name)
+{
+    delete GetVariable(name);
+    variables.Remove(name);
+}
+
+QXVariable* QXVariableManager::GetVariable(const char* name) const
+{
+    QXVariable* const* variable = variables.FindValue(name);
+    return variable != nullptr ? *variable : nullptr;
+}
+
+const char* QXVariableManager::GetVariableName(int index) const
+{
+    return index >= 0 && index < variables.Count() ? variables.begin()[index].key.CStr() : nullptr;
+}
+
+int QXVariableManager::GetIntValue(const char* name, std::int32_t& out)
+{
+    return ReadInt(name, GetVariable(name), out);
+}
+
+int QXVariableManager::SetIntValue(const char* name, std::int32_t value)
+{
+    return StoreInt(name, GetVariable(name), value);
+}
+
+int QXVariableManager::SetFloatValue(const char* name, float value)
+{
+    return StoreFloat(name, GetVariable(name), value);
+}
+
+int QXVariableManager::SetStringValue(const char* name, const char* value)
+{
+    return StoreString(name, GetVariable(name), value);
+}
+
+int QXVariableManager::SetValueFromText(const char* name, const char* text)
+{
+    QXVariable* variable = GetVariable(name);
+    if (variable == nullptr) {
+        if (!pendingTexts.Contains(name))
+            pendingTexts.Insert(name, text);
+        return 0;
+    }
+    if ((variable->Flags() & QXVariableFlags::ReadOnly) != 0)
+        return 0;
+    variable->SetFromText(text);
+    NotifyWriteWatcher(name);
+    return 1;
+}
+
+namespace {
+template <class Variable>
+Variable* AsWritable(QXVariable* variable, QXVariableType type)
+{
+    const bool fits = variable != nullptr && variable->ValueType() == type &&
+                      (variable->Flags() & QXVariableFlags::ReadOnly) == 0;
+    return fits ? static_cast<Variable*>(variable) : nullptr;
+}
+
+template <class Variable>
+const Variable* AsReadable(const QXVariable* variable, QXVariableType type)
+{
+    const bool fits = variable != nullptr && variable->ValueType() == type;
+    return fits ? static_cast<const Variable*>(variable) : nullptr;
+}
+} // namespace
+
+int QXVariableManager::StoreInt(const char* name, QXVariable* variable, std::int32_t value)
+{
+    auto* target = AsWritable<QXVariableInt>(variable, QXVariableType::Int);
+    if (target == nullptr)
+        return 0;
+    target->SetValue(value);
+    NotifyWriteWatcher(name);
+    return 1;
+}
+
+int QXVariableManager::StoreFloat(const char* name, QXVariable* variable, float value)
+{
+    auto* target = AsWritable<QXVariableFloat>(variable, QXVariableType::Float);
+    if (target == nullptr)
+        return 0;
+    target->SetValue(value);
+    NotifyWriteWatcher(name);
+    return 1;
+}
+
+int QXVariableManager::StoreString(const char* name, QXVariable* variable, const char* value)
+{
+    auto* target = AsWritable<QXVariableString>(variable, QXVariableType::String);
+    if (target == nullptr)
+        return 0;
+    target->SetValue(value);
+    NotifyWriteWatcher(name);
+    return 1;
+}
+
+int QXVariableManager::ReadInt(const char* name, const QXVariable* variable, std::int32_t& out)
+{
+    const auto* source = AsReadable<QXVariableInt>(variable, QXVariableType::Int);
+    if (source == nullptr)
+        return 0;
+    NotifyReadWatcher(name);
+    out = source->Value();
+    return 1;
+}
+
+int QXVariableManager::ReadFloat(const char* name, const QXVariable* variable, float& out)
+{
+    const auto* source = AsReadable<QXVariableFloat>(variable, QXVariableType::Float);
+    if (source == nullptr)
+        return 0;
+    NotifyReadWatcher(name);
+    out = source->Value();
+    return 1;
+}
+
+int QXVariableManager::ReadString(const char* name, const QXVariable* variable, JxString& out)
+{
+    const auto* source = AsReadable<QXVariableString>(variable, QXVariableType::String);
+    if (source == nullptr)
+        return 0;
+    NotifyReadWatcher(name);
+    out = source->Value();
+    return 1;
+}
+
+void QXVariableManager::AddWatcher(const char* name, Watcher* watcher)
+{
+    if (!watchers.Contains(name))
+        watchers.Insert(name, watcher);
+}
+
+QXVariableManager::Watcher* QXVariableManager::RemoveWatcher(const char* name)
+{
+    Watcher** bound = watchers.FindValue(name);
+    if (bound == nullptr)
+        return nullptr;
+    Watcher* watcher = *bound;
+    watchers.Remove(name);
+    return watcher;
+}
+
+void QXVariableManager::NotifyReadWatcher(const char* name)
+{
+    if (Watcher* const* watcher = watchers.FindValue(name))
+        (*watcher)->BeforeRead(name);
+}
+
+void QXVariableManager::NotifyWriteWatcher(const char* name)
+{
+    if (Watcher* const* watcher = watchers.FindValue(name))
+        (*watcher)->AfterWrite(name);
+}
+
+QXResult QXVariableManager::SetIniFileName(const char* name)
+{
+    settingsFile = name;
+    if (!settingsFile.IsEmpty())
+        ApplyIniFile(false, nullptr);
+    return QXResults::Ok;
+}
+
+const char* QXVariableManager::GetIniFileName() const
+{
+    return settingsFile.CStr();
+}
+
+QXResult QXVariableManager::ApplyIniFile(bool write, const JxArray<JxString>* names)
+{
+    if (settingsFile.IsEmpty())
+        return QXResults::Ok;
+    if (write)
+        SaveToIni(settingsFile.CStr(), names, false);
+    else
+        LoadFromIni(settingsFile.CStr(), names);
+    return QXResults::Ok;
+}
+
+int QXVariableManager::LoadFromIni(const char* file, const JxArray<JxString>* names)
+{
+    if (names != nullptr && names->IsEmpty())
+        return 1;
+    JxSettingsTree tree(IndentationStep);
+    int lineCount = 0;
+    JxString message;
+    if (!tree.ReadFile(file, lineCount, message) || tree.Root().CountChildren() == 0)
+        return 0;
+    for (int i = 0; i < tree.Root().CountChildren(); ++i) {
+        const JxSettingsSection* section = tree.Root().ChildAt(i);
+        for (int k = 0; k < section->CountEntries(); ++k) {
+            JxString name = section->Name();
+            name.AppendChar('/');
+            name.AppendText(section->EntryAt(k)->Key());
+            if (names == nullptr || names->Contains(name))
+                SetValueFromText(name.CStr(), section->EntryAt(k)->Value());
+        }
+    }
+    return 1;
+}
+
+int QXVariableManager::SaveToIni(const char* file, const JxArray<JxString>* names, bool merge)
+{
+    if (file == nullptr)
+        file = settingsFile.CStr();
+    JxSettingsTree tree(IndentationStep);
+    const auto add = [&tree](const JxString& name, const QXVariable& variable) {
+        JxString section;
+        JxString key;
+        JxString value;
+        SplitName(name, section, key);
+        variable.GetAsText(value);
+        tree.Root().FindOrCreateChild(section.CStr())->SetEntry(key.CStr(), value.CStr());
+    };
+
+    if (names != nullptr) {
+        int lineCount = 0;
+        JxString message;
+        if (merge && !tree.ReadFile(file, lineCount, message))
+            return 0;
+        for (const JxString& name : *names) {
+            if (const QXVariable* variable = GetVariable(name.CStr()))
+                add(name, *variable);
+        }
+    } else {
+        for (const auto& entry : variables) {
+            // The password is written only for who asks for it by name.
+            if ((entry.value->Flags() & QXVariableFlags::ReadOnly) == 0 &&
+                entry.key != QXContentPasswordVariable)
+                add(entry.key, *entry.value);
+        }
+    }
+    return tree.WriteFile(file) ? 1 : 0;
+}
+
+void QXVariableManager::RestoreDefaults(DefaultsOf which)
+{
+    for (const auto& entry : variables) {
+        const std::uint32_t flags = entry.value->Flags();
+        const bool wanted =
+            which == DefaultsOf::All ||
+            (which == DefaultsOf::SavedWithLevel && (flags & QXVariableFlags::SavedWithLevel) != 0) ||
+            (which == DefaultsOf::SavedWhenModified && (flags & QXVariableFlags::SavedWhenModified) != 0);
+        if (!wanted || (flags & QXVariableFlags::ReadOnly) != 0)
+            continue;
+        entry.value->RestoreDefault();
+        NotifyWriteWatcher(entry.key.CStr());
+    }
+}
+
+int QXVariableManager::MarkSavedWithLevel(const char* name, bool on)
+{
+    QXVariable* variable = GetVariable(name);
+    if (variable == nullptr || (variable->Flags() & QXVariableFlags::SavedWhenModified) != 0)
+        return 0;
+    if (on)
+        variable->ChangeFlags(QXVariableFlags::SavedWithLevel, 0);
+    else
+        variable->ChangeFlags(0, QXVariableFlags::SavedWithLevel);
+    return 1;
+}
+
+std::unique_ptr<QXChunk> QXVariableManager::SaveData(QXSceneFile* file)
+{
+    const bool withLevel = HoldsLevel(file);
+    const auto saved = [withLevel](const QXVariable& variable, QXVariableType type) {
+        const std::uint32_t flags = variable.Flags();
+        return withLevel && variable.ValueType() == type && (flags & QXVariableFlags::SavedWithLevel) != 0 &&
+               (flags & QXVariableFlags::ReadOnly) == 0 &&
+               ((flags & QXVariableFlags::SavedWhenModified) == 0 || variable.IsModified());
+    };
+    const auto countOf = [&](QXVariableType type) {
+        int count = 0;
+        for (const auto& entry : variables)
+            count += saved(*entry.value, type) ? 1 : 0;
+        return count;
+    };
+    const int counts[] = {countOf(QXVariableType::Int), countOf(QXVariableType::Float),
+                          countOf(QXVariableType::String)};
+    if (counts[0] + counts[1] + counts[2] + representationTypes.Count() == 0)
+        return nullptr;
+
+    std::unique_ptr<QXChunk> chunk = QXNewChunk(0, file);
+    chunk->BeginWriting();
+    chunk->BeginSection(DataSection);
+    const auto putAll = [&](QXVariableType type, int count, auto putValue) {
+        chunk->PutInt(count);
+        for (const auto& entry : variables) {
+            if (!saved(*entry.value, type))
+                continue;
+            chunk->PutText(entry.key.CStr());
+            putValue(entry.key.CStr(), entry.value);
+        }
+    };
+    putAll(QXVariableType::Int, counts[0], [&](const char* name, const QXVariable* variable) {
+        std::int32_t value = 0;
+        ReadInt(name, variable, value);
+        chunk->PutInt(value);
+    });
+    putAll(QXVariableType::Float, counts[1], [&](const char* name, const QXVariable* variable) {
+        float value = 0.0f;
+        ReadFloat(name, variable, value);
+        chunk->PutFloat(value);
+    });
+    putAll(QXVariableType::String, counts[2], [&](const char* name, const QXVariable* variable) {
+        JxString value;
+        ReadString(name, variable, value);
+        chunk->PutText(value.CStr());
+    });
+    chunk->PutInt(representationTypes.Count());
+    for (const auto& entry : representationTypes) {
+        chunk->PutText(entry.key.CStr());
+        chunk->PutGuid(entry.value);
+    }
+    chunk->Finish();
+    return chunk;
+}
+
+QXResult QXVariableManager::LoadSavedData(QXChunk* chunk, QXSceneFile* file)
+{
+    constexpr int LeastWords = 2; // of an entry: the name's size and the value
+
+    if (HoldsLevel(file))
+        RestoreDefaults(DefaultsOf::SavedWhenModified);
+    if (chunk == nullptr)
+        return QXResults::InvalidParameter;
+    chunk->BeginReading();
+    if (!chunk->FindSection(DataSection))
+        return QXResults::Ok;
+
+    for (int count = chunk->FetchCount(LeastWords); count > 0; --count) {
+        const JxString name = chunk->FetchTextValue();
+        SetIntValue(name.CStr(), chunk->FetchInt());
+        MarkSavedWithLevel(name.CStr(), true);
+    }
+    for (int count = chunk->FetchCount(LeastWords); count > 0; --count) {
+        const JxString name = chunk->FetchTextValue();
+        SetFloatValue(name.CStr(), chunk->FetchFloat());
+        MarkSavedWithLevel(name.CStr(), true);
+    }
+    for (int count = chunk->FetchCount(LeastWords); count > 0; --count) {
+        const JxString name = chunk->FetchTextValue();
+        SetStringValue(name.CStr(), chunk->FetchTextValue().CStr());
+        MarkSavedWithLevel(name.CStr(), true);
+    }
+    for (int count = chunk->FetchCount(LeastWords + 1); count > 0; --count) {
+        const JxString representation = chunk->FetchTextValue();
+        const QXGuid type = chunk->FetchGuid();
+        if (!representationTypes.Contains(representation))
+            RegisterRepresentationType(representation.CStr(), type);
+    }
+    return QXResults::Ok;
+}
+
+QXResult QXVariableManager::PostClearAll()
+{
+    // A context that is being deleted has left the list.
+    if (!QXContextList().Contains(GetContext()))
+        return QXResults::Ok;
+    for (const auto& entry : variables) {
+        if ((entry.value->Flags() & QXVariableFlags::SavedWhenModified) == 0)
+            entry.value->ChangeFlags(0, QXVariableFlags::SavedWithLevel);
+    }
+    if (!settingsFile.IsEmpty())
+        LoadFromIni(settingsFile.CStr(), nullptr);
+    for (const auto& entry : representationTypes)
+        GetContext()->GetParameterManager()->UnregisterType(entry.value);
+    representationTypes.Clear();
+    return QXResults::Ok;
+}
+
+void QXVariableManager::RegisterRepresentationType(const char* representation, const QXGuid& type)
+{
+    const char* colon = std::strchr(representation, ':');
+    if (colon == nullptr)
+        return;
+    QXParameterManager& parameters = *GetContext()->GetParameterManager();
+    const auto isKind = [representation](const char* kind) {
+        return std::strncmp(representation, kind, 4) == 0;
+    };
+    // A GUID out of a file may be that of another type, which must not go with the next clear-all.
+    if (isKind("rang") || parameters.GetTypeIndex(type) >= 0)
+        return;
+    if (isKind("enum"))
+        parameters.RegisterEnumType(type, "Enum", TypeDefinition(colon + 1).CStr());
+    else if (isKind("flag"))
+        parameters.RegisterFlagsType(type, "Flag", TypeDefinition(colon + 1).CStr());
+    if (QXParameterTypeRecord* made = parameters.GetTypeRecordByGuid(type))
+        made->flags |= QXParameterTypeFlags::Hidden;
+    representationTypes.Insert(representation, type);
+}
+
+QXGuid QXVariableManager::GetVariableParameterType(const char* name)
+{
+    const QXVariable* variable = GetVariable(name);
+    if (variable == nullptr)
+        return QXGuid{};
+    if (variable->ValueType() == QXVariableType::Float)
+        return FloatType;
+    if (variable->ValueType() == QXVariableType::String)
+        return StringType;
+    const char* representation = variable->Representation();
+    if (representation == nullptr)
+        return IntegerType;
+    if (std::strncmp(representation, "bool", 4) == 0)
+        return BooleanType;
+    if (const QXGuid* known = representationTypes.FindValue(representation))
+        return *known;
+    const QXGuid type = GetContext()->GenerateGuid();
+    RegisterRepresentationType(representation, type);
+    return type;
+}

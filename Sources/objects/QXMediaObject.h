@@ -1,0 +1,23 @@
+#pragma once
+
+#include "mathlib/containers/QXGuid.h"
+
+class QXDataReader;
+
+/// What the engine core asks of textures, sprites and wave sounds, whose classes it doesn't know: which
+/// reader plug-ins a file that holds them needs.
+class QXMediaObject
+{
+public:
+    /// The reader that the object holds; null when it holds none.
+    virtual const QXDataReader* GetMediaReader() const = 0;
+
+    /// How its pictures are saved, as in "File Options/Textures,Sprites"; 3 follows that setting.
+    virtual int GetPictureSaveOption() const { return 0; }
+
+    /// The reader of the object's own settings, for saves in a format of its own.
+    virtual QXGuid GetPictureReaderGuid() const { return {}; }
+
+protected:
+    ~QXMediaObject() = default;
+};

@@ -1,0 +1,15 @@
+#include "Sources/objects/QXRenderContext.h"
+
+#include "Sources/QXEngineContext.h"
+
+QXRenderContext::QXRenderContext(QXEngineContext* context, const char* name) : QXObject(context, name)
+{
+    if (context != nullptr && context->GetMainRenderContext() == nullptr)
+        context->SetMainRenderContext(this);
+}
+
+QXRenderContext::~QXRenderContext()
+{
+    if (GetContext() != nullptr && GetContext()->GetMainRenderContext() == this)
+        GetContext()->SetMainRenderContext(nullptr);
+}

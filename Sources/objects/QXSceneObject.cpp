@@ -1,0 +1,109 @@
+#include "Sources/objects/QXSceneObject.h"
+
+#include "Sources/QXEngineContext.h"
+#include "Sources/managers/QXAttributeManager.h"
+#include "Sources/objects/QXBeObject.h"
+#include "Sources/objects/QXClassRegistry.h"
+#include "behavior/scenes/QXScene.h"
+
+namespace {
+constexpr int BitSetSize = 8;
+}
+
+QXSceneObject::QXSceneObject(QXEngineContext* context, const char* name) : QXObject(context, name), scenes(1)
+{}
+
+QXSceneObject::~QXSceneObject() = default;
+
+QXClassId QXSceneObject::ClassId() const
+{
+    return QXClassIds::SceneObject;
+}
+
+int QXSceneObject::MemorySize() const
+{
+    return QXObject::MemorySize() + BitSetSize + static_cast<int>(scenes.Size()) / 8;
+}
+
+void QXSceneObject::JoinScene(QXScene* scene, bool)
+{
+    scene->InsertObjectEntry(this);
+}
+
+void QXSceneObject::LeaveScene(QXScene* scene, bool)
+{
+    scene->RemoveObjectEntry(this);
+}
+
+bool QXSceneObject::BelongsToScene(const QXScene* scene) const
+{
+    return scene != nullptr && scenes.TestBit(scene->GetSceneIndex());
+}
+
+bool QXSceneObject::IsActiveInCurrentScene() const
+{
+    const QXScene* current = GetContext()->GetCurrentScene();
+    return current != nullptr && current->IsEntryActive(this);
+}
+
+int QXSceneObject::GetSceneCount() const
+{
+    int count = 0;
+    for (int i = 0; i < static_cast<int>(scenes.Size()); ++i)
+        count += scenes.TestBit(i) ? 1 : 0;
+    return count;
+}
+
+QXScene* QXSceneObject::GetScene(int index) const
+{
+    int sceneIndex = 0;
+    for (; sceneIndex < static_cast<int>(scenes.Size()); ++sceneIndex) {
+        if (scenes.TestBit(sceneIndex) && index-- == 0)
+            break;
+    }
+    if (sceneIndex == static_cast<int>(scenes.Size()))
+        return nullptr;
+    const int count = GetContext()->CountObjectsOfClass(QXClassIds::Scene);
+    const QXObjectId* ids = GetContext()->GetObjectIdsOfClass(QXClassIds::Scene);
+    for (int i = 0; i < count; ++i) {
+        QXScene* scene = static_cast<QXScene*>(GetContext()->GetObject(ids[i]));
+        if (scene->GetSceneIndex() == sceneIndex)
+            return scene;
+    }
+    return nullptr;
+}
+
+void QXSceneObject::RemoveFromAllScenes()
+{
+    // From the last scene to the first, so that a cleared bit shifts no position still to come.
+    for (int i = GetSceneCount() - 1; i >= 0; --i) {
+        if (QXScene* scene = GetScene(i))
+            scene->RemoveObjectEntry(this);
+    }
+}
+
+void QXSceneObject::MarkInScene(QXScene* scene)
+{
+    const auto index = static_cast<std::uint32_t>(scene->GetSceneIndex());
+    if (scenes.TestBit(index))
+        return;
+    scenes.SetBit(index);
+    if (QXObjectDerivesFrom(this, QXClassIds::BeObject))
+        GetContext()->GetAttributeManager()->NoteObjectInScene(static_cast<QXBeObject*>(this), scene);
+}
+
+bool QXSceneObject::UnmarkInScene(QXScene* scene)
+{
+    const int index = scene->GetSceneIndex();
+    const bool wasSet = scenes.TestBit(index);
+    scenes.ClearBit(index);
+    return wasSet;
+}
+
+void QXSceneObject::KeepSceneBits(const JxBitSet& sceneIndexes)
+{
+    for (int i = 0; i < static_cast<int>(scenes.Size()); ++i) {
+        if (!sceneIndexes.TestBit(i))
+            scenes.ClearBit(i);
+    }
+}

@@ -1,0 +1,233 @@
+#pragma once
+
+#include "Sources/QXTypes.h"
+#include "Sources/pictures/QXBitmapSettings.h"
+#include "Sources/pictures/QXPicture.h"
+#include "mathlib/containers/JxString.h"
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+class QXMovieReader;
+
+/// State of a bitmap, shared with the texture or sprite that has it.
+struct QXBitmapDataFlags
+{
+    enum : std::uint32_t
+    {
+        Invalid = 0x01,       ///< there is no usable picture
+        KeyColor = 0x02,      ///< pixels of the key colour are transparent
+        Changed = 0x04,       ///< the owner refreshes what it derived from the pixels
+        BorderCleared = 0x08, ///< the outermost pixels are transparent
+        CubeMap = 0x10,       ///< the slots are the six faces of a cube map
+        FormatChanged = 0x20, ///< the owner makes its video copy anew
+        VideoHint = 0x40,     ///< handed on to the rasterizer, as QXRasterizerObjectFlags::BitmapFlag40
+        Volume = 0x80,        ///< the slots are the slices of a volume
+        TexelCoordinates = 0x100,
+    };
+};
+
+/// How pictures are saved.
+enum class QXBitmapSaveMode : std::int32_t
+{
+    RawData = 0,
+    ReferenceFiles = 1, ///< only the names of the original files are saved
+    Encoded = 2,        ///< as image files of the save format
+    UseGlobal = 3,      ///< as the context's "File Options/Textures,Sprites" says
+    IncludeFiles = 4,   ///< the original files go into the scene file
+};
+
+/// How pixels are held in memory.
+enum class QXBitmapStorageMode : std::int32_t
+{
+    Procedural = 0,  ///< as 32-bit ARGB
+    VideoShadow = 1, ///< in the stored pixel format
+    Discard = 2,     ///< only while they are needed; the original files are loaded again
+};
+
+/// The sections of a state chunk in which a class keeps its pictures.
+struct QXBitmapSectionTags
+{
+    std::uint32_t movieName = 0;
+    std::uint32_t encodedImages = 0;
+    std::uint32_t rawImages = 0;
+    std::uint32_t fileNames = 0;
+    std::uint32_t legacyImages = 0; ///< only read
+};
+
+/// The pictures of a texture or a sprite: a list of slots, which all have one size, or a movie. Knows how
+/// they are held in memory and how they are saved, and loads them through the reader plug-ins.
+///
+/// A slot index that is out of range means the current slot where an operation says so. Operations answer
+/// false when they refuse, and then change nothing.
+class QXBitmapData
+{
+public:
+    explicit QXBitmapData(QXEngineContext* context);
+    ~QXBitmapData();
+    QXBitmapData(const QXBitmapData&) = delete;
+    QXBitmapData& operator=(const QXBitmapData&) = delete;
+
+    void Swap(QXBitmapData& other);
+    /// Takes over pictures, movie and all settings of the other.
+    void CopyPictures(const QXBitmapData& source);
+
+    // Slots. While there is a movie, it stands for the slots, and the list can't be changed.
+
+    int SlotCount() const;
+    int CurrentSlot() const;
+    /// With a movie this shows another frame.
+    bool SelectSlot(int index);
+    bool SetSlotCount(int count);
+    bool RemoveSlot(int index);
+    bool ClearSlots();
+
+    /// Adds slots up to the index. The file isn't loaded.
+    bool SetSlotFileName(int index, const char* name);
+    /// Null for an index out of range.
+    const char* SlotFileName(int index) const;
+
+    /// Pixels in the format of DescribeSlotImage; null when the slot holds none. Out of range: current slot.
+    std::uint8_t* SlotPixels(int index);
+    /// Out of range: current slot.
+    bool HasSlotPixels(int index) const;
+    /// Out of range: current slot.
+    bool FreeSlotPixels(int index);
+    /// 32-bit ARGB; 0 where there is no pixel. Negative: current slot.
+    std::uint32_t PixelAt(int column, int row, int slot) const;
+
+    /// Gives the slot an opaque black picture in the format of DescribeSlotImage, whatever the depth. The
+    /// first picture decides the size of all others.
+    bool CreateSlotImage(int newWidth, int newHeight, int bitsPerPixel, int slot);
+    /// Puts a picture into the slot, which takes over the pixels when their format is its own and converts
+    /// them otherwise.
+    bool SetSlotImage(int slot, QXPicture&& picture);
+    /// Size and pixel format of all slots. The pointers stay null.
+    void DescribeSlotImage(JxImageDesc& image) const;
+
+    // Files and movies
+
+    /// The wanted description names the pixel format to hold the picture in, where it may be chosen.
+    bool LoadSlotFile(int slot, const JxImageDesc* wanted = nullptr);
+    /// Sets the name and loads the file.
+    bool LoadSlot(const char* fileName, int slot);
+    /// Answers what the reader answers, 0 without reader or pixels. The save format brings its own extension.
+    int SaveSlotToFile(const char* fileName, int slot, bool useSaveFormat);
+    bool OpenMovie(const char* fileName);
+    bool HasMovie() const { return movie != nullptr; }
+    /// Null without a movie.
+    const char* MovieFileName() const;
+    /// Null without a movie and for a movie that can't be read.
+    QXMovieReader* MovieReader() const;
+
+    // Settings
+
+    /// For saves in a format of its own; null when there is none.
+    const QXBitmapSettings* SaveFormat() const { return saveFormat.get(); }
+    /// The settings are copied.
+    void SetSaveFormat(const QXBitmapSettings* settings);
+    QXBitmapSaveMode SaveMode() const { return saveMode; }
+    void SetSaveMode(QXBitmapSaveMode mode) { saveMode = mode; }
+    /// The save mode with the context's setting in place of UseGlobal.
+    QXBitmapSaveMode EffectiveSaveMode() const;
+    /// Whether pictures are saved as their original files.
+    bool KeepsOriginalFiles() const;
+
+    QXBitmapStorageMode StorageMode() const { return storageMode; }
+    bool SetStorageMode(QXBitmapStorageMode mode);
+    /// For constructors and loads, which have no pixels yet.
+    void InitStorageMode(QXBitmapStorageMode mode) { storageMode = mode; }
+    /// The pixel format that the owner would like its video copy to have; 0 for none.
+    JxPixelFormat StoredPixelFormat() const { return storedPixelFormat; }
+    void SetStoredPixelFormat(JxPixelFormat format);
+    /// Sets stored and current pixel format, for constructors and loads.
+    void InitPixelFormat(JxPixelFormat format) { storedPixelFormat = currentPixelFormat = format; }
+    /// The pixel format of slots that aren't held as 32-bit ARGB.
+    JxPixelFormat CurrentPixelFormat() const { return currentPixelFormat; }
+    void SetCurrentPixelFormat(JxPixelFormat format) { currentPixelFormat = format; }
+
+    /// Sizes of all slots in pixels; -1 until there is a picture.
+    int ImageWidth() const { return width; }
+    int ImageHeight() const { return height; }
+    /// For owners that know the size before a picture is loaded.
+    void SetImageSize(int newWidth, int newHeight);
+
+    std::uint32_t BitmapFlags() const { return flags; }
+    bool HasBitmapFlags(std::uint32_t bits) const { return (flags & bits) == bits; }
+    void AddBitmapFlags(std::uint32_t bits) { flags |= bits; }
+    void RemoveBitmapFlags(std::uint32_t bits) { flags &= ~bits; }
+    /// The argument isn't used: a change of one slot counts for all.
+    bool MarkChanged(int slot);
+
+    std::uint32_t KeyColor() const { return keyColor; }
+    void SetKeyColor(std::uint32_t color);
+    bool IsKeyColorEnabled() const { return HasBitmapFlags(QXBitmapDataFlags::KeyColor); }
+    void EnableKeyColor(bool on);
+    /// Makes pixels of the key colour transparent and all others opaque. The lowest bit of each colour is
+    /// cleared and doesn't count. For 32-bit pictures, as the next one.
+    void ApplyKeyColor(const JxImageDesc& image) const;
+    /// Makes the outermost pixels transparent.
+    void ClearBorderAlpha(const JxImageDesc& image);
+
+    /// Alpha below which picking passes through; 0 when alpha doesn't matter to it.
+    std::uint32_t PickThreshold() const { return pickThreshold; }
+    void SetPickThreshold(std::uint32_t threshold) { pickThreshold = threshold; }
+
+    /// Resamples all slots.
+    bool Resize(int newWidth, int newHeight);
+
+    /// Share of the pictures in QXObject::MemorySize.
+    int PictureMemorySize() const;
+
+    // State
+
+    /// Without a scene file the pictures are saved as raw data.
+    void SaveToChunk(QXChunk& chunk, QXSceneFile* file, const QXBitmapSectionTags& tags);
+    /// Slots whose pixels aren't in the chunk are loaded from their files.
+    void LoadFromChunk(QXChunk& chunk, const QXBitmapSectionTags& tags);
+
+private:
+    struct Slot
+    {
+        QXPicture picture;
+        JxString fileName;
+    };
+    struct Movie;
+
+    bool HasSlot(int index) const;
+    const Slot* FindSlot(int index) const;
+    Slot* FindSlot(int index);
+    void KeepCurrentSlotInside();
+    void DropPictures();
+    JxPixelFormat SlotFormat() const;
+    void LeaveCompressedFormat();
+    bool TakesSizeOf(int slot) const;
+    bool PutPicture(int slot, QXPicture&& picture);
+    void ChoosePixelFormat(const JxImageDesc& loaded, const JxImageDesc* wanted);
+    void DropReloadablePixels();
+    bool ResolveFileName(JxString& name) const;
+    bool ShowFrame(int frame);
+
+    bool SaveEncodedImages(QXChunk& chunk, std::uint32_t tag);
+    bool LoadDroppedPixels(int slot);
+    void SaveRawImages(QXChunk& chunk, std::uint32_t tag, const std::vector<bool>& savedAsFiles);
+    template <class Fetch>
+    void LoadImages(QXChunk& chunk, int count, Fetch fetch);
+    void LoadFileNames(QXChunk& chunk);
+
+    QXEngineContext* context;
+    std::unique_ptr<Movie> movie;
+    std::vector<Slot> slots;
+    int width = -1;
+    int height = -1;
+    int currentSlot = 0;
+    std::uint32_t flags = QXBitmapDataFlags::Invalid;
+    std::uint32_t keyColor = 0;
+    std::uint32_t pickThreshold = 0;
+    std::unique_ptr<QXBitmapSettings> saveFormat;
+    QXBitmapSaveMode saveMode = QXBitmapSaveMode::UseGlobal;
+    QXBitmapStorageMode storageMode = QXBitmapStorageMode::Procedural;
+    JxPixelFormat storedPixelFormat = JxPixelFormats::Unknown;
+    JxPixelFormat currentPixelFormat = JxPixelFormats::Unknown;
+};

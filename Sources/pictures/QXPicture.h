@@ -1,0 +1,59 @@
+#pragma once
+
+#include "mathlib/memory/JxAlignedAlloc.h"
+#include "mathlib/pictures/JxImageDesc.h"
+
+#include <cstdint>
+#include <memory>
+
+class QXBitmapReader;
+struct QXBitmapSettings;
+
+/// A picture that owns its pixels, which lie line by line without gaps.
+struct QXPicture
+{
+    QXPicture() = default;
+    /// Room for a picture; the pixels aren't set. Empty when there can't be one of that size or format.
+    QXPicture(int width, int height, JxPixelFormat format);
+    /// Takes over pixels from JxAlignedAlloc.
+    QXPicture(const JxImageDesc& desc, std::uint8_t* pixels);
+
+    bool IsEmpty() const { return pixels == nullptr; }
+    JxPixelFormat Format() const { return JxPixelFormatOfImage(desc); }
+    /// In bytes.
+    std::int64_t Size() const;
+
+    JxImageDesc desc; ///< its image pointer is that of the pixels
+    JxAlignedPtr<std::uint8_t> pixels;
+};
+
+/// Bytes of a picture without gaps between its lines; 0 for formats that a picture can't have on its own,
+/// such as those with a palette, and for sizes above 2 GB.
+std::int64_t QXPictureSize(int width, int height, JxPixelFormat format);
+
+/// Empty for an empty picture.
+QXPicture QXCopyPicture(const QXPicture& source);
+
+/// The picture in another format; empty when there is no way from one to the other. Where the source has no
+/// alpha it is opaque.
+QXPicture QXConvertPicture(const JxImageDesc& source, JxPixelFormat format);
+
+/// The picture that a reader has loaded, in the given format. Takes the pixels out of the reader's record
+/// when they can stay as they are.
+QXPicture QXTakePicture(QXBitmapSettings& loaded, JxPixelFormat format);
+
+/// Has a reader that can choose load pictures in that format. An unknown format changes nothing.
+void QXAskForPixelFormat(QXBitmapReader& reader, JxPixelFormat format);
+
+/// Ends readers, which belong to whoever asked for them.
+struct QXReaderDeleter
+{
+    template <class Reader>
+    void operator()(Reader* reader) const
+    {
+        reader->Dispose();
+    }
+};
+
+template <class Reader>
+using QXReaderPtr = std::unique_ptr<Reader, QXReaderDeleter>;

@@ -1,0 +1,233 @@
+#include "behavior/scenes/QXGroup.h"
+
+#include "Sources/QXEngineContext.h"
+#include "Sources/QXResult.h"
+#include "Sources/files/QXChunk.h"
+#include "Sources/files/QXFile.h"
+#include "Sources/managers/QXObjectManager.h"
+#include "Sources/objects/QXDependencyContext.h"
+#include "Sources/objects/QXObjectArrays.h"
+
+namespace {
+constexpr int BareSize = 24;
+constexpr std::uint32_t MembersSection = 0xFFFFF; // its bits are the save flags that ask for it
+constexpr std::uint32_t GroupedSection = 0x100000;
+constexpr std::uint32_t ObjectsOption = 1;
+
+bool IsSceneOrLevel(const QXObject* object)
+{
+    return QXObjectDerivesFrom(object, QXClassIds::Level) || QXObjectDerivesFrom(object, QXClassIds::Scene);
+}
+} // namespace
+
+QXGroup::QXGroup(QXEngineContext* context, const char* name) : QXBeObject(context, name)
+{
+    if (context != nullptr)
+        groupIndex = context->GetObjectManager()->AllocateGroupIndex();
+}
+
+QXGroup::~QXGroup()
+{
+    if (GetContext() != nullptr)
+        GetContext()->GetObjectManager()->ReleaseGroupIndex(groupIndex);
+}
+
+QXClassId QXGroup::ClassId() const
+{
+    return QXClassIds::Group;
+}
+
+void QXGroup::SetVisibility(std::uint32_t mode)
+{
+    QXObject::SetVisibility(mode);
+    for (QXBeObject* member : members)
+        member->SetVisibility(mode);
+}
+
+int QXGroup::GetHideSupport() const
+{
+    return 1;
+}
+
+bool QXGroup::HoldsThisGroup(const QXObject* object) const
+{
+    if (object == this)
+        return true;
+    if (!QXObjectDerivesFrom(object, QXClassIds::Group))
+        return false;
+    for (const QXBeObject* member : static_cast<const QXGroup*>(object)->members) {
+        if (member != object && HoldsThisGroup(member))
+            return true;
+    }
+    return false;
+}
+
+QXResult QXGroup::AddObject(QXObject* object)
+{
+    if (!QXObjectDerivesFrom(object, QXClassIds::BeObject) || HoldsThisGroup(object))
+        return QXResults::InvalidParameter;
+    auto* member = static_cast<QXBeObject*>(object);
+    if (member->IsInGroup(this))
+        return QXResults::AlreadyPresent;
+    member->MarkInGroup(groupIndex, true);
+    members.PushBack(member);
+    return QXResults::Ok;
+}
+
+void QXGroup::Clear()
+{
+    for (QXBeObject* member : members)
+        member->MarkInGroup(groupIndex, false);
+    members.Clear();
+}
+
+QXBeObject* QXGroup::GetObject(int index) const
+{
+    return members.GetAt(index);
+}
+
+void QXGroup::JoinScene(QXScene* scene, bool withDependencies)
+{
+    if (scene == nullptr)
+        return;
+    QXBeObject::JoinScene(scene, withDependencies);
+    for (int i = 0; withDependencies && i < members.Count(); ++i)
+        members[i]->JoinScene(scene, true);
+}
+
+void QXGroup::LeaveScene(QXScene* scene, bool withDependencies)
+{
+    if (scene == nullptr)
+        return;
+    for (int i = 0; withDependencies && i < members.Count(); ++i)
+        members[i]->LeaveScene(scene, true);
+    QXBeObject::LeaveScene(scene, withDependencies);
+}
+
+void QXGroup::PrepareSave(QXSceneFile* file, std::uint32_t flags)
+{
+    QXBeObject::PrepareSave(file, flags);
+    for (int i = 0; i < members.Count(); ++i) {
+        if (!IsSceneOrLevel(members[i]))
+            file->AddObject(members[i], flags);
+    }
+}
+
+std::unique_ptr<QXChunk> QXGroup::SaveState(QXSceneFile* file, std::uint32_t flags)
+{
+    std::unique_ptr<QXChunk> base = QXBeObject::SaveState(file, flags);
+    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Group, file);
+    chunk->BeginWriting();
+    chunk->AbsorbChunk(std::move(base));
+    if ((flags & MembersSection) != 0 && !members.IsEmpty()) {
+        chunk->BeginSection(MembersSection);
+        chunk->BeginIdRun(members.Count());
+        for (const QXBeObject* member : members)
+            chunk->PutRunObject(member);
+    }
+    if (HasObjectFlags(QXObjectFlags::Grouped))
+        chunk->BeginSection(GroupedSection);
+    if (ClassId() == QXClassIds::Group)
+        chunk->Finish();
+    else
+        chunk->SyncSize();
+    return chunk;
+}
+
+QXResult QXGroup::LoadState(QXChunk* chunk, QXSceneFile* file)
+{
+    if (chunk == nullptr)
+        return QXResults::InvalidParameter;
+    QXBeObject::LoadState(chunk, file);
+    Clear();
+    if (chunk->FindSection(MembersSection)) {
+        for (QXObject* object : chunk->FetchObjectArray(GetContext())) {
+            if (QXObjectDerivesFrom(object, QXClassIds::BeObject))
+                loadedMembers.PushBack(static_cast<QXBeObject*>(object));
+        }
+    }
+    // With a file the members are complete only after the load of all objects.
+    if (file == nullptr)
+        CheckMembers();
+    if (chunk->FindSection(GroupedSection))
+        AddObjectFlags(QXObjectFlags::Grouped);
+    return chunk->LoadResult();
+}
+
+void QXGroup::AfterLoad()
+{
+    CheckMembers();
+}
+
+void QXGroup::CheckMembers()
+{
+    for (QXBeObject* member : loadedMembers)
+        AddObject(member);
+    loadedMembers.Free();
+}
+
+void QXGroup::BeforeDestroy()
+{
+    QXBeObject::BeforeDestroy();
+    for (QXBeObject* member : members) {
+        if (!member->IsMarkedForDeletion())
+            member->MarkInGroup(groupIndex, false);
+    }
+}
+
+void QXGroup::DropPendingDeletions()
+{
+    QXDropMarked(members);
+    QXDropMarked(loadedMembers);
+}
+
+int QXGroup::MemorySize() const
+{
+    return QXBeObject::MemorySize() + BareSize + 4 * members.Capacity();
+}
+
+bool QXGroup::ReferencesObject(const QXObject* object, QXClassId classId) const
+{
+    if (QXClassDerivesFrom(classId, QXClassIds::BeObject) &&
+        QXObjectDerivesFrom(object, QXClassIds::BeObject) &&
+        static_cast<const QXBeObject*>(object)->IsInGroup(this))
+        return true;
+    return QXBeObject::ReferencesObject(object, classId);
+}
+
+QXResult QXGroup::CollectDependencies(QXDependencyContext& walk, bool nested)
+{
+    const QXDependencyScope scope(walk, this, nested);
+    const QXResult result = QXBeObject::CollectDependencies(walk, false);
+    if (result != QXResults::Ok || (walk.GetClassOptions(QXClassIds::Group) & ObjectsOption) == 0)
+        return result;
+    const bool deleting = walk.GetMode() == QXDependencyMode::Delete;
+    for (int i = 0; i < members.Count(); ++i) {
+        if (!(deleting && IsSceneOrLevel(members[i])))
+            members[i]->CollectDependencies(walk, true);
+    }
+    return QXResults::Ok;
+}
+
+QXResult QXGroup::RemapReferences(QXDependencyContext& walk)
+{
+    const QXResult result = QXBeObject::RemapReferences(walk);
+    if (result != QXResults::Ok)
+        return result;
+    // The original may hold members and copies of them, which then are the same.
+    JxArray<QXBeObject*> originals;
+    originals.Swap(members);
+    for (QXBeObject* member : originals)
+        member->MarkInGroup(groupIndex, false);
+    for (QXBeObject* member : originals)
+        AddObject(walk.GetCopy(member));
+    return QXResults::Ok;
+}
+
+QXResult QXGroup::CopyFrom(const QXObject& source, QXDependencyContext& walk)
+{
+    const QXResult result = QXBeObject::CopyFrom(source, walk);
+    if (result == QXResults::Ok)
+        members = static_cast<const QXGroup&>(source).members;
+    return result;
+}

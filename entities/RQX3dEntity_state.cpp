@@ -1,0 +1,740 @@
+#include "Sources/QXEngineContext.h"
+#include "Sources/QXResult.h"
+#include "Sources/files/QXFile.h"
+#include "Sources/managers/QXAttributeManager.h"
+#include "Sources/objects/QXDependencyContext.h"
+#include "Sources/objects/QXObjectCast.h"
+#include "animation/QXObjectAnimation.h"
+#include "animation/QXSkin.h"
+#include "entities/RQX3dEntity.h"
+#include "geometry/mesh/QXMesh.h"
+
+#include <algorithm>
+
+namespace {
+using EntityFlags = QX3dEntityFlags;
+using RenderFlags = QX3dRenderFlags;
+
+/// Sections of the chunk. Save flags with the same bits ask for them.
+struct Sections
+{
+    enum : std::uint32_t
+    {
+        SkinNormals = 0x1000,
+        Animations = 0x2000,
+        Meshes = 0x4000,
+        Parent = 0x8000,
+        OldFlags = 0x10000,
+        OldMatrix = 0x20000,
+        SkinMode = 0x20000, ///< only as a save flag
+        Placement = 0x100000,
+        Skin = 0x200000,
+        SkinModeWithSkin = 0x220000,
+        ShapeWeights = 0x4FAE17D7,
+        Any = 0x3FF000,
+    };
+};
+
+constexpr std::uint32_t SaveChildren = 0x40000;
+constexpr std::uint32_t AllSaveFlags = ~0u;
+
+/// Older chunks have a size word in front of matrices, vectors and raw bytes.
+constexpr int VersionWithoutSizes = 6;
+constexpr int InfluencesPerVertex = 4;
+
+// Words in chunks: of a bone behind the bones' references, and at least of a vertex.
+constexpr int BoneWords = 17;
+constexpr int VertexWords = 4;
+constexpr int InfluenceWords = 2;
+constexpr int NormalWords = 3;
+
+constexpr std::uint32_t NotLoadedEntityFlags = EntityFlags::KeepsPreviousTransform | 0x20;
+
+/// Flags that neither a load nor a copy takes over.
+constexpr std::uint32_t MomentaryFlags = RenderFlags::BoxCurrent | RenderFlags::BoxForced |
+                                         RenderFlags::HasBox | RenderFlags::InverseCurrent |
+                                         RenderFlags::IgnoresParent;
+constexpr std::uint32_t LoadedRenderFlags = ~(MomentaryFlags | RenderFlags::StencilOnly);
+constexpr std::uint32_t OldRenderFlags = ~(MomentaryFlags | 0xFF00);
+
+/// Dependency options of the class.
+struct Options
+{
+    enum : std::uint32_t
+    {
+        Meshes = 1,
+        Children = 2,
+        Animations = 4,
+    };
+};
+
+bool IsMirrored(const JxMat4& matrix)
+{
+    return JxMatrixDeterminant3x3(matrix) < 0.0f;
+}
+} // namespace
+
+// Meshes and shape weights
+
+QXMesh* RQX3dEntity::GetActiveMesh() const
+{
+    return activeMesh;
+}
+
+QXMesh* RQX3dEntity::SelectMesh(QXMesh* mesh, bool addToList)
+{
+    if (mesh == activeMesh)
+        return mesh;
+    if (mesh != nullptr)
+        ForceBox(nullptr, false);
+    if (skin != nullptr)
+        KeepPositionsOutOfFiles(false);
+    QXMesh* const previous = activeMesh;
+    activeMesh = mesh;
+    InvalidateBox();
+
+    const int shapes = mesh != nullptr ? mesh->GetBlendShapeCount() : 0;
+    shapeWeights.Free();
+    shapeWeights.Resize(shapes);
+    std::fill(shapeWeights.begin(), shapeWeights.end(), 0.0f);
+    if (mesh != nullptr && addToList)
+        AttachMesh(mesh);
+    return previous;
+}
+
+/// For an active mesh whose positions the skin knows.
+void RQX3dEntity::KeepPositionsOutOfFiles(bool on) const
+{
+    if (activeMesh == nullptr)
+        return;
+    const std::uint32_t flags = activeMesh->GetMeshFlags();
+    const std::uint32_t wanted =
+        on ? flags | QXMeshFlags::PositionsNotSaved : flags & ~QXMeshFlags::PositionsNotSaved;
+    if (wanted != flags)
+        activeMesh->SetMeshFlags(wanted);
+}
+
+/// Whether the skin knows the positions of all vertices of the active mesh.
+bool RQX3dEntity::SkinFitsMesh() const
+{
+    if (activeMesh == nullptr)
+        return false;
+    const bool isPatchMesh = QXObjectDerivesFrom(activeMesh, QXClassIds::PatchMesh);
+    return skin->CountVertices() ==
+           (isPatchMesh ? activeMesh->GetDeformVertexCount() : activeMesh->GetVertexCount());
+}
+
+int RQX3dEntity::MeshCount() const
+{
+    return meshes.Count();
+}
+
+QXMesh* RQX3dEntity::MeshAt(int index) const
+{
+    return static_cast<QXMesh*>(meshes.GetAt(index));
+}
+
+QXResult RQX3dEntity::AttachMesh(QXMesh* mesh)
+{
+    if (mesh != nullptr)
+        meshes.AddIfAbsent(mesh);
+    return QXResults::Ok;
+}
+
+QXResult RQX3dEntity::DetachMesh(QXMesh* mesh)
+{
+    if (meshes.EraseValue(mesh) == nullptr)
+        return QXResults::InvalidParameter;
+    if (mesh == activeMesh)
+        SelectMesh(MeshAt(0), true);
+    return QXResults::Ok;
+}
+
+// Animations
+
+void RQX3dEntity::AttachAnimation(QXObjectAnimation* animation)
+{
+    if (animation == nullptr)
+        return;
+    animation->FillMissingScaleKey(*this);
+    animations.AddIfAbsent(animation);
+    JoinSameScenes(animation);
+}
+
+void RQX3dEntity::DetachAnimation(QXObjectAnimation* animation)
+{
+    if (animations.EraseValue(animation) == nullptr)
+        return;
+    if (animations.IsEmpty())
+        animations.Free();
+    LeaveSameScenes(animation);
+}
+
+QXObjectAnimation* RQX3dEntity::AnimationAt(int index) const
+{
+    return static_cast<QXObjectAnimation*>(animations.GetAt(index));
+}
+
+int RQX3dEntity::AnimationCount() const
+{
+    return animations.Count();
+}
+
+// Skin
+
+QXSkin* RQX3dEntity::MakeSkin()
+{
+    DropSkin();
+    skin = QXSkin::Make();
+    InvalidateBox();
+    skin->DropMeshWeights(this);
+    return skin.get();
+}
+
+bool RQX3dEntity::DropSkin()
+{
+    if (skin == nullptr)
+        return false;
+    KeepPositionsOutOfFiles(false);
+    skin.reset();
+    InvalidateBox();
+    return true;
+}
+
+bool RQX3dEntity::RefreshSkin()
+{
+    return skin != nullptr && skin->DeformMesh(this, nullptr);
+}
+
+QXSkin* RQX3dEntity::GetSkinData() const
+{
+    return skin.get();
+}
+
+// Shape weights
+
+void RQX3dEntity::SetShapeWeight(int index, float weight)
+{
+    if (index >= 0 && index < shapeWeights.Count())
+        shapeWeights[index] = weight;
+}
+
+void RQX3dEntity::SetShapeWeightByName(const char* name, float weight)
+{
+    if (activeMesh != nullptr)
+        SetShapeWeight(activeMesh->FindBlendShape(name), weight);
+}
+
+float RQX3dEntity::GetShapeWeight(int index) const
+{
+    return index >= 0 && index < shapeWeights.Count() ? shapeWeights[index] : 0.0f;
+}
+
+float RQX3dEntity::GetShapeWeightByName(const char* name) const
+{
+    return activeMesh != nullptr ? GetShapeWeight(activeMesh->FindBlendShape(name)) : 0.0f;
+}
+
+// Saving
+
+void RQX3dEntity::PrepareSave(QXSceneFile* file, std::uint32_t flags)
+{
+    RQXRenderObject::PrepareSave(file, flags);
+    if ((flags & Sections::Meshes) != 0 && ClassId() != QXClassIds::Curve)
+        file->AddObjectArray(meshes.begin(), meshes.Count(), flags);
+    if ((flags & Sections::Animations) != 0)
+        file->AddObjectArray(animations.begin(), animations.Count(), flags);
+    if (skin != nullptr)
+        KeepPositionsOutOfFiles((flags & Sections::Skin) != 0 && SkinFitsMesh());
+    if ((flags & SaveChildren) != 0) {
+        for (int i = 0; i < children.Count(); ++i)
+            file->AddObject(children[i], AllSaveFlags);
+    }
+}
+
+std::unique_ptr<QXChunk> RQX3dEntity::SaveState(QXSceneFile* file, std::uint32_t flags)
+{
+    std::unique_ptr<QXChunk> base = RQXRenderObject::SaveState(file, flags);
+    if (file == nullptr && (flags & Sections::Any) == 0)
+        return base;
+
+    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Entity3d, file);
+    chunk->BeginWriting();
+    chunk->AbsorbChunk(std::move(base));
+    if ((flags & Sections::Meshes) != 0 && ClassId() != QXClassIds::Curve &&
+        (activeMesh != nullptr || !meshes.IsEmpty())) {
+        chunk->BeginSection(Sections::Meshes);
+        chunk->PutObject(activeMesh);
+        meshes.Save(*chunk);
+        if (activeMesh != nullptr && !shapeWeights.IsEmpty())
+            SaveShapeWeights(*chunk);
+    }
+    if ((flags & Sections::Animations) != 0 && !animations.IsEmpty()) {
+        chunk->BeginSection(Sections::Animations);
+        animations.Save(*chunk);
+    }
+    if ((flags & Sections::Placement) != 0)
+        SavePlacement(*chunk);
+    if ((flags & Sections::Parent) != 0 && parent != nullptr) {
+        chunk->BeginSection(Sections::Parent);
+        chunk->PutObject(parent);
+    }
+    if (skin != nullptr) {
+        SaveSkin(*chunk, flags);
+        // The mesh stands before the entity, so its chunk is ready, and the next file may hold it alone.
+        if (file != nullptr)
+            KeepPositionsOutOfFiles(false);
+    }
+    SaveShapeWeights(*chunk);
+
+    if (ClassId() == QXClassIds::Entity3d)
+        chunk->Finish();
+    else
+        chunk->SyncSize();
+    return chunk;
+}
+
+void RQX3dEntity::SaveShapeWeights(QXChunk& chunk) const
+{
+    chunk.BeginSection(Sections::ShapeWeights);
+    chunk.PutInt(shapeWeights.Count());
+    for (const float weight : shapeWeights)
+        chunk.PutFloat(weight);
+}
+
+void RQX3dEntity::SavePlacement(QXChunk& chunk)
+{
+    const QXObject* place = GetOwningPlace();
+    const int priority = node.GetPriority();
+    entityFlags &= ~(EntityFlags::HasParent | EntityFlags::HasOwningPlace | EntityFlags::HasPriority);
+    if (parent != nullptr)
+        entityFlags |= EntityFlags::HasParent;
+    if (place != nullptr)
+        entityFlags |= EntityFlags::HasOwningPlace;
+    if (priority != 0)
+        entityFlags |= EntityFlags::HasPriority;
+
+    chunk.BeginSection(Sections::Placement);
+    chunk.PutDword(entityFlags);
+    chunk.PutDword(renderFlags);
+    for (int row = 0; row < 4; ++row)
+        chunk.PutVec3(worldMatrix.GetRow(row));
+    if (place != nullptr)
+        chunk.PutObject(place);
+    if (parent != nullptr)
+        chunk.PutObject(parent);
+    if (priority != 0)
+        chunk.PutInt(priority);
+}
+
+void RQX3dEntity::SaveSkin(QXChunk& chunk, std::uint32_t flags) const
+{
+    if (skin->QueryInfluenceLimit() == 0 &&
+        (flags & (Sections::Skin | Sections::SkinNormals | Sections::SkinMode)) != 0)
+        skin->LimitInfluences(InfluencesPerVertex);
+
+    if ((flags & Sections::Skin) != 0) {
+        chunk.BeginSection(Sections::Skin);
+        JxMat4 bindMatrix;
+        skin->FetchObjectBindMatrix(bindMatrix);
+        chunk.PutMatrix(bindMatrix);
+        const int bones = skin->CountBones();
+        chunk.BeginIdRun(bones);
+        for (int i = 0; i < bones; ++i)
+            chunk.PutRunObject(skin->FetchBoneRecord(i)->FetchBoneEntity());
+        for (int i = 0; i < bones; ++i) {
+            const QXSkinBoneData* bone = skin->FetchBoneRecord(i);
+            chunk.PutDword(bone->FetchReservedWord());
+            chunk.PutMatrix(*bone->FetchBindMatrix());
+        }
+        chunk.PutInt(skin->CountVertices());
+        for (int i = 0; i < skin->CountVertices(); ++i) {
+            QXSkinVertexData* vertex = skin->FetchVertexRecord(i);
+            const int influences = vertex->CountInfluences();
+            chunk.PutInt(influences);
+            chunk.PutVec3(*vertex->FetchInitialPosition());
+            for (int k = 0; k < influences; ++k)
+                chunk.PutFloat(vertex->FetchWeight(k));
+            for (int k = 0; k < influences; ++k)
+                chunk.PutInt(vertex->FetchBone(k));
+        }
+    }
+    if ((flags & Sections::SkinNormals) != 0 && skin->CountNormals() > 0) {
+        chunk.BeginSection(Sections::SkinNormals);
+        for (int i = 0; i < skin->CountNormals(); ++i) {
+            const JxVec4& normal = *skin->FetchNormal(i);
+            chunk.PutVec3({normal.x, normal.y, normal.z});
+        }
+    }
+    if ((flags & (Sections::Skin | Sections::SkinMode)) != 0) {
+        chunk.BeginSection(Sections::SkinModeWithSkin);
+        chunk.PutDword(static_cast<std::uint32_t>(skin->QueryMatrixMode()));
+    }
+}
+
+// Loading
+
+QXResult RQX3dEntity::LoadState(QXChunk* chunk, QXSceneFile* file)
+{
+    if (chunk == nullptr)
+        return QXResults::InvalidParameter;
+    RQXRenderObject::LoadState(chunk, file);
+    const bool keepsDepthOnly = file == nullptr && IsDepthOnly();
+
+    if (chunk->FindSection(Sections::Animations)) {
+        animations.Clear();
+        for (QXObject* object : chunk->FetchObjectArray(GetContext())) {
+            if (QXObjectDerivesFrom(object, QXClassIds::ObjectAnimation))
+                animations.AddIfAbsent(object);
+        }
+    }
+    if (chunk->FindSection(Sections::Meshes))
+        LoadMeshes(*chunk);
+    if (chunk->FindSection(Sections::Placement))
+        LoadPlacement(*chunk);
+    else
+        LoadOldPlacement(*chunk);
+    if (chunk->FindSection(Sections::Skin))
+        LoadSkin(*chunk);
+    if (skin != nullptr && chunk->FindSection(Sections::SkinNormals))
+        LoadSkinNormals(*chunk);
+    if (skin != nullptr && chunk->FindSection(Sections::SkinModeWithSkin))
+        skin->SetMatrixMode(static_cast<QXSkinMatrixMode>(chunk->FetchDword()));
+
+    if ((entityFlags & EntityFlags::HasUnitBox) != 0 && HasObjectFlags(QXObjectFlags::WorkingObject)) {
+        const JxBox box{{1.0f, 1.0f, 1.0f}, {-1.0f, -1.0f, -1.0f}};
+        ForceBox(&box, true);
+    }
+    if (keepsDepthOnly)
+        ChangeRenderFlags(RenderFlags::DepthOnly | RenderFlags::DrawnFirst, 0);
+    return chunk->LoadResult();
+}
+
+/// Whether the entity is drawn into the depth buffer only because an attribute says so.
+bool RQX3dEntity::IsDepthOnly() const
+{
+    constexpr std::uint32_t flags = RenderFlags::DepthOnly | RenderFlags::DrawnFirst;
+    return (renderFlags & flags) == flags && GetContext() != nullptr &&
+           HasAttribute(GetContext()->GetAttributeManager()->GetAttributeTypeByName("ZBuffer Only"));
+}
+
+void RQX3dEntity::LoadMeshes(QXChunk& chunk)
+{
+    QXMesh* active = QXCastObject<QXMesh>(chunk.FetchObject(GetContext()), QXClassIds::Mesh);
+    meshes.Clear();
+    for (QXObject* object : chunk.FetchObjectArray(GetContext())) {
+        if (QXObjectDerivesFrom(object, QXClassIds::Mesh))
+            meshes.AddIfAbsent(object);
+    }
+    SelectMesh(nullptr, true);
+    SelectMesh(active, true);
+    if (active == nullptr || !chunk.FindSection(Sections::ShapeWeights))
+        return;
+    shapeWeights.Resize(chunk.FetchCount());
+    for (float& weight : shapeWeights)
+        weight = chunk.FetchFloat();
+}
+
+/// Which of the moments' flags the entity has is its own matter, above all whether the render manager lists
+/// it.
+void RQX3dEntity::TakeRenderFlags(std::uint32_t flags)
+{
+    constexpr std::uint32_t own = RenderFlags::Moved | RenderFlags::Settled;
+    SetRenderFlags((flags & ~own) | (renderFlags & own));
+}
+
+void RQX3dEntity::LoadPlacement(QXChunk& chunk)
+{
+    const std::uint32_t savedFlags = chunk.FetchDword();
+    SetEntityFlags(savedFlags & ~NotLoadedEntityFlags);
+    const std::uint32_t savedRenderFlags = chunk.FetchDword();
+    JxMat4 matrix;
+    for (int row = 0; row < 4; ++row) {
+        JxVec3 vector;
+        chunk.FetchVec3(vector);
+        matrix.SetRow(row, vector);
+    }
+
+    std::uint32_t loaded = savedRenderFlags & LoadedRenderFlags &
+                           ~(RenderFlags::Mirrored | RenderFlags::Shown | RenderFlags::HiddenWithChildren);
+    if (IsMirrored(matrix))
+        loaded |= RenderFlags::Mirrored;
+    if (HasObjectFlags(QXObjectFlags::Shown))
+        loaded |= RenderFlags::Shown;
+    if (HasObjectFlags(QXObjectFlags::HiddenWithChildren))
+        loaded |= RenderFlags::HiddenWithChildren;
+    TakeRenderFlags(loaded);
+    if ((loaded & RenderFlags::DrawnFirst) != 0)
+        node.SetPriority(RenderNode::MaxPriority);
+
+    if ((savedFlags & EntityFlags::HasOwningPlace) != 0)
+        chunk.FetchObjectId(); // follows from the parent
+    RQX3dEntity* newParent = nullptr;
+    if ((savedFlags & EntityFlags::HasParent) != 0)
+        newParent = QXCastObject<RQX3dEntity>(chunk.FetchObject(GetContext()), QXClassIds::Entity3d);
+    AttachToParent(newParent, true);
+    if ((savedFlags & EntityFlags::HasPriority) != 0)
+        node.SetPriority(chunk.FetchInt());
+    SetWorldTransform(matrix, true);
+}
+
+void RQX3dEntity::LoadOldPlacement(QXChunk& chunk)
+{
+    RQX3dEntity* newParent = nullptr;
+    if (chunk.FindSection(Sections::Parent))
+        newParent = QXCastObject<RQX3dEntity>(chunk.FetchObject(GetContext()), QXClassIds::Entity3d);
+    AttachToParent(newParent, true);
+
+    if (chunk.FindSection(Sections::OldFlags)) {
+        SetEntityFlags(chunk.FetchDword());
+        TakeRenderFlags(chunk.FetchDword() & OldRenderFlags);
+    }
+    if (chunk.FindSection(Sections::OldMatrix)) {
+        chunk.SkipWords(1);
+        JxMat4 matrix;
+        chunk.FetchMatrix(matrix);
+        const std::uint32_t mirrored = RenderFlags::Mirrored;
+        ChangeRenderFlags(IsMirrored(matrix) ? mirrored : 0, IsMirrored(matrix) ? 0 : mirrored);
+        SetWorldTransform(matrix, true);
+    }
+}
+
+void RQX3dEntity::LoadSkin(QXChunk& chunk)
+{
+    // Older chunks have a size in front of everything that is more than one word.
+    const int sizeWords = chunk.ObjectVersion() < VersionWithoutSizes ? 1 : 0;
+    const auto fetchMatrix = [&] {
+        JxMat4 matrix;
+        chunk.SkipWords(sizeWords);
+        chunk.FetchMatrix(matrix);
+        return matrix;
+    };
+
+    MakeSkin();
+    skin->StoreObjectBindMatrix(fetchMatrix());
+    const JxArray<QXObjectId> boneIds = chunk.FetchIdArray();
+    if (chunk.WordsLeft() / BoneWords < boneIds.Count())
+        chunk.MarkDamaged();
+    else
+        skin->ResizeBones(boneIds.Count());
+    const int bones = skin->CountBones();
+    for (int i = 0; i < bones; ++i) {
+        QXSkinBoneData* bone = skin->FetchBoneRecord(i);
+        QXObject* entity = GetContext() != nullptr ? GetContext()->GetObject(boneIds[i]) : nullptr;
+        bone->AttachBoneEntity(QXCastObject<RQX3dEntity>(entity, QXClassIds::Entity3d));
+        bone->StoreReservedWord(chunk.FetchDword());
+        bone->StoreBindMatrix(fetchMatrix());
+    }
+
+    skin->ResizeVertices(chunk.FetchCount(VertexWords));
+    for (int i = 0; i < skin->CountVertices() && !chunk.IsDamaged(); ++i) {
+        QXSkinVertexData* vertex = skin->FetchVertexRecord(i);
+        const int influences = chunk.FetchCount(InfluenceWords);
+        vertex->ResizeInfluences(influences);
+        JxVec3 position;
+        chunk.SkipWords(sizeWords);
+        chunk.FetchVec3(position);
+        vertex->StoreInitialPosition(position);
+        chunk.SkipWords(sizeWords);
+        for (int k = 0; k < influences; ++k)
+            vertex->StoreWeight(k, chunk.FetchFloat());
+        chunk.SkipWords(sizeWords);
+        // The number of bones stands for no bone.
+        for (int k = 0; k < influences; ++k)
+            vertex->StoreBone(k, static_cast<int>(std::min<std::uint32_t>(chunk.FetchDword(), bones)));
+    }
+    // Half a skin would tear the mesh apart.
+    if (chunk.IsDamaged())
+        DropSkin();
+}
+
+void RQX3dEntity::LoadSkinNormals(QXChunk& chunk)
+{
+    const int count = skin->CountVertices();
+    if (chunk.WordsLeft() / NormalWords < count)
+        return chunk.MarkDamaged();
+    skin->ResizeNormals(count);
+    for (int i = 0; i < count; ++i) {
+        JxVec3 normal;
+        chunk.FetchVec3(normal);
+        skin->StoreNormal(i, normal);
+    }
+}
+
+void RQX3dEntity::AfterLoad()
+{
+    RQXRenderObject::AfterLoad();
+    for (QXObject* animation : animations)
+        static_cast<QXObjectAnimation*>(animation)->FillMissingScaleKey(*this);
+    if (RefreshSkin())
+        KeepPositionsOutOfFiles(false);
+}
+
+// Other objects
+
+QXResult RQX3dEntity::CollectDependencies(QXDependencyContext& walk, bool nested)
+{
+    const QXDependencyScope scope(walk, this, nested);
+    const QXResult result = RQXRenderObject::CollectDependencies(walk, nested);
+    if (result != QXResults::Ok)
+        return result;
+
+    const std::uint32_t options = walk.GetClassOptions(QXClassIds::Entity3d);
+    if ((options & Options::Meshes) != 0)
+        meshes.CollectDependencies(walk);
+    if ((options & Options::Children) != 0) {
+        for (RQX3dEntity* child : children)
+            child->CollectDependencies(walk, true);
+    }
+    if ((options & Options::Animations) != 0)
+        animations.CollectDependencies(walk);
+    if (skin != nullptr && (options & Options::Meshes) != 0) {
+        if (activeMesh != nullptr)
+            activeMesh->CollectDependencies(walk, true);
+        for (int i = 0; i < skin->CountBones(); ++i) {
+            if (RQX3dEntity* bone = skin->FetchBoneRecord(i)->FetchBoneEntity())
+                bone->CollectDependencies(walk, true);
+        }
+    }
+    return QXResults::Ok;
+}
+
+/// Attaches a copied entity to the copy of its parent, when there is one.
+static void FollowParent(RQX3dEntity& entity, const QXDependencyContext& walk)
+{
+    RQX3dEntity* parent = entity.GetParentEntity();
+    RQX3dEntity* copy = static_cast<RQX3dEntity*>(walk.GetCopy(parent));
+    if (copy != parent)
+        entity.AttachToParent(copy, true);
+}
+
+QXResult RQX3dEntity::RemapReferences(QXDependencyContext& walk)
+{
+    const QXResult result = RQXRenderObject::RemapReferences(walk);
+    if (result != QXResults::Ok)
+        return result;
+
+    std::uint32_t options = walk.GetClassOptions(QXClassIds::Entity3d);
+    if (QXObjectDerivesFrom(this, QXClassIds::BodyPart))
+        options |= Options::Children;
+    walk.RemapId(owningPlace);
+    if ((options & Options::Meshes) != 0 || skin != nullptr) {
+        meshes.Remap(walk);
+        SelectMesh(static_cast<QXMesh*>(walk.GetCopy(activeMesh)), false);
+    }
+    if ((options & Options::Children) != 0)
+        FollowParent(*this, walk);
+    if ((options & Options::Animations) != 0)
+        animations.Remap(walk);
+    for (int i = 0; skin != nullptr && i < skin->CountBones(); ++i) {
+        QXSkinBoneData* bone = skin->FetchBoneRecord(i);
+        RQX3dEntity* entity = bone->FetchBoneEntity();
+        RQX3dEntity* copy = static_cast<RQX3dEntity*>(walk.GetCopy(entity));
+        if (copy == entity)
+            continue;
+        bone->AttachBoneEntity(copy);
+        FollowParent(*copy, walk);
+    }
+    return QXResults::Ok;
+}
+
+QXResult RQX3dEntity::CopyFrom(const QXObject& from, QXDependencyContext& walk)
+{
+    const RQX3dEntity& source = static_cast<const RQX3dEntity&>(from);
+    SetEntityFlags(source.entityFlags);
+    const QXResult result = RQXRenderObject::CopyFrom(from, walk);
+    if (result != QXResults::Ok)
+        return result;
+
+    TakeRenderFlags(source.renderFlags & ~MomentaryFlags);
+    AttachToParent(source.parent, true);
+    SetDrawOrder(source.GetDrawOrder());
+    SetWorldTransform(source.worldMatrix, true);
+    meshes = source.meshes;
+    SelectMesh(source.activeMesh, true);
+    if ((walk.GetClassOptions(QXClassIds::Entity3d) & Options::Animations) != 0) {
+        for (int i = 0; i < source.AnimationCount(); ++i)
+            AttachAnimation(source.AnimationAt(i));
+    }
+    if (source.skin != nullptr)
+        skin = source.skin->MakeCopy();
+    return QXResults::Ok;
+}
+
+void RQX3dEntity::JoinScene(QXScene* scene, bool withDependencies)
+{
+    RQXRenderObject::JoinScene(scene, withDependencies);
+    if (scene == nullptr || !withDependencies)
+        return;
+    for (int i = 0; i < meshes.Count(); ++i)
+        MeshAt(i)->JoinScene(scene, true);
+    for (int i = 0; i < animations.Count(); ++i)
+        AnimationAt(i)->JoinScene(scene, true);
+    for (int i = 0; i < children.Count(); ++i) {
+        if (!children[i]->BelongsToScene(scene))
+            children[i]->JoinScene(scene, true);
+    }
+}
+
+void RQX3dEntity::LeaveScene(QXScene* scene, bool withDependencies)
+{
+    RQXRenderObject::LeaveScene(scene, withDependencies);
+    if (scene == nullptr || !withDependencies)
+        return;
+    for (int i = 0; i < meshes.Count(); ++i)
+        MeshAt(i)->LeaveScene(scene, true);
+    for (int i = 0; i < animations.Count(); ++i)
+        AnimationAt(i)->LeaveScene(scene, true);
+}
+
+bool RQX3dEntity::ReferencesObject(const QXObject* object, QXClassId classId) const
+{
+    QXObject* const wanted = const_cast<QXObject*>(object);
+    if (classId == QXClassIds::ObjectAnimation && animations.Contains(wanted))
+        return true;
+    if ((classId == QXClassIds::Mesh || classId == QXClassIds::PatchMesh) && meshes.Contains(wanted))
+        return true;
+    return RQXRenderObject::ReferencesObject(object, classId);
+}
+
+void RQX3dEntity::BeforeDestroy()
+{
+    RQXRenderObject::BeforeDestroy();
+    DetachChildren(false);
+    if (parent == nullptr) {
+        if (node.GetParent() != nullptr)
+            node.GetParent()->RemoveChild(node);
+    } else if (!parent->IsMarkedForDeletion()) {
+        AttachToParent(nullptr, true);
+    }
+}
+
+/// Makes all children roots that are marked for deletion, or all that are not.
+void RQX3dEntity::DetachChildren(bool marked)
+{
+    for (int i = children.Count() - 1; i >= 0; --i) {
+        if (children[i]->IsMarkedForDeletion() == marked)
+            children[i]->AttachToParent(nullptr, true);
+    }
+}
+
+void RQX3dEntity::DropPendingDeletions()
+{
+    RQXRenderObject::DropPendingDeletions();
+    meshes.DropDeleted();
+    animations.DropDeleted();
+    if (activeMesh != nullptr && activeMesh->IsMarkedForDeletion())
+        SelectMesh(nullptr, false);
+    for (int i = 0; skin != nullptr && i < skin->CountBones(); ++i) {
+        QXSkinBoneData* bone = skin->FetchBoneRecord(i);
+        if (const RQX3dEntity* entity = bone->FetchBoneEntity();
+            entity != nullptr && entity->IsMarkedForDeletion())
+            bone->AttachBoneEntity(nullptr);
+    }
+    // A clear-all calls no BeforeDestroy, so an entity that survives it leaves the others by itself.
+    if (GetContext()->IsClearingAll()) {
+        DetachChildren(true);
+        if (parent != nullptr && parent->IsMarkedForDeletion())
+            AttachToParent(nullptr, true);
+    }
+}

@@ -1,0 +1,541 @@
+#include "Sources/QXEngineContext.h"
+#include "Sources/QXResult.h"
+#include "Sources/objects/QXObjectCast.h"
+#include "animation/QXAnimation.h"
+#include "animation/RQXObjectAnimation.h"
+#include "entities/characters/RQXBodyPart.h"
+#include "entities/characters/RQXCharacter.h"
+#include "mathlib/JxTimer.h"
+#include "mathlib/math/JxTransform.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+using State = QXSecondaryAnimation::State;
+
+/// Adds the time of a block to that of all animations.
+class AnimationTime
+{
+public:
+    explicit AnimationTime(QXEngineContext* context) : context(context) { timer.Start(); }
+    ~AnimationTime()
+    {
+        constexpr int profileCounter = 6;
+        if (context != nullptr)
+            context->AddProfileTime(profileCounter, timer.ElapsedMilliseconds());
+    }
+    AnimationTime(const AnimationTime&) = delete;
+    AnimationTime& operator=(const AnimationTime&) = delete;
+
+private:
+    QXEngineContext* context;
+    JxTimer timer;
+};
+
+bool IsKeyed(const QXAnimation* animation)
+{
+    return QXObjectDerivesFrom(animation, QXClassIds::KeyedAnimation);
+}
+
+/// The frame within one play of that length.
+float WrapFrame(float frame, float length)
+{
+    if (!(length > 0.0f))
+        return frame;
+    const float wrapped = std::fmod(frame, length);
+    return wrapped < 0.0f ? wrapped + length : wrapped;
+}
+
+void UseLevelOfDetail(QXAnimation* animation, bool on)
+{
+    constexpr std::uint32_t flag = QXAnimationFlags::LevelOfDetail;
+    if (animation != nullptr)
+        animation->SetFlagWord(on ? animation->QueryFlagWord() | flag : animation->QueryFlagWord() & ~flag);
+}
+} // namespace
+
+/// An animation that only the character uses, and no file or scene keeps.
+QXAnimation* RQXCharacter::MakeWarper(const char* name, bool dynamic, std::uint32_t flag)
+{
+    if (GetContext() == nullptr)
+        return nullptr;
+    auto* const made = static_cast<QXAnimation*>(GetContext()->CreateObject(
+        QXClassIds::KeyedAnimation, name, dynamic ? +QXCreationOptions::Dynamic : 0u));
+    if (made == nullptr)
+        return nullptr;
+    made->SetCharacter(this);
+    made->SetFlagWord(made->QueryFlagWord() | flag);
+    made->AddObjectFlags(QXObjectFlags::WorkingObject | QXObjectFlags::InterfaceObject |
+                         QXObjectFlags::NeverSaved);
+    return made;
+}
+
+QXAnimation* RQXCharacter::GetWarper() const
+{
+    return warper;
+}
+
+QXAnimation* RQXCharacter::GetActiveAnimation() const
+{
+    return activeAnimation;
+}
+
+QXAnimation* RQXCharacter::GetNextAnimation() const
+{
+    return nextAnimation;
+}
+
+void RQXCharacter::SetActiveAnimation(QXAnimation* animation)
+{
+    activeAnimation = animation;
+}
+
+void RQXCharacter::SetSelfStepping(bool on)
+{
+    constexpr std::uint32_t flag = QX3dEntityFlags::StepsItself;
+    SetEntityFlags(on ? GetEntityFlags() | flag : GetEntityFlags() & ~flag);
+}
+
+bool RQXCharacter::IsSelfStepping() const
+{
+    return (GetEntityFlags() & QX3dEntityFlags::StepsItself) != 0;
+}
+
+void RQXCharacter::SetAnimationLevel(float level)
+{
+    animationLevel = level;
+}
+
+float RQXCharacter::GetAnimationLevel() const
+{
+    return animationLevel;
+}
+
+void RQXCharacter::GetWarpParameters(std::uint32_t* flags, QXAnimation** source, float* sourceFrame,
+                                     QXAnimation** destination, float* destinationFrame) const
+{
+    if (flags != nullptr)
+        *flags = transitionFlags;
+    if (source != nullptr)
+        *source = warpSource;
+    if (sourceFrame != nullptr)
+        *sourceFrame = warpSourceFrame;
+    if (destination != nullptr)
+        *destination = nextAnimation;
+    if (destinationFrame != nullptr)
+        *destinationFrame = warpDestinationFrame;
+}
+
+// Root motion
+
+void RQXCharacter::FollowRoot()
+{
+    if (rootPart != nullptr)
+        SetLocation(rootPart->GetWorldTransform().GetRow(3), nullptr, true);
+}
+
+void RQXCharacter::AlignToRoot()
+{
+    if (activeAnimation == nullptr)
+        return FollowRoot();
+    if (!IsKeyed(activeAnimation) || rootPart == nullptr)
+        return;
+    const float frame = activeAnimation->QueryFrame();
+    QXObjectAnimation* const rootAnimation =
+        activeAnimation->HasFlag16() ? activeAnimation->FindAnimationForEntity(rootPart) : nullptr;
+    if (rootAnimation != nullptr) {
+        JxMat4 matrix;
+        RQXRotationFromStart(*rootAnimation, frame).ToMatrix(matrix);
+        JxMultiplyAffineMatrices(matrix, GetWorldTransform(), matrix);
+        matrix.SetRow(3, rootPart->GetWorldTransform().GetRow(3));
+        SetWorldTransform(matrix, true);
+    } else {
+        FollowRoot();
+    }
+    activeAnimation->SetRootReferenceFrame(frame);
+}
+
+void RQXCharacter::EstimateRootMotion(float elapsed, JxVec3* out)
+{
+    if (out == nullptr)
+        return;
+    *out = JxZeroVec3;
+    QXObjectAnimation* const rootAnimation =
+        IsKeyed(activeAnimation) ? activeAnimation->FindAnimationForEntity(rootPart) : nullptr;
+    if (rootAnimation == nullptr)
+        return;
+    JxVec3 now, then;
+    rootAnimation->SamplePosition(activeAnimation->QueryFrame(), now);
+    rootAnimation->SamplePosition(activeAnimation->ComputeNextFrame(elapsed), then);
+    *out = then - now;
+}
+
+// The active animation and the next one
+
+QXResult RQXCharacter::SetNextAnimation(QXAnimation* animation, std::uint32_t flags, float warpLength)
+{
+    return SetNextAnimationEx(animation, flags, warpLength, 0.0f);
+}
+
+QXResult RQXCharacter::SetNextAnimationEx(QXAnimation* animation, std::uint32_t flags, float warpLength,
+                                          float destinationFrame)
+{
+    using Flags = QXTransitionFlags;
+    const AnimationTime time(GetContext());
+    if (animation == nullptr) {
+        nextAnimation = nullptr;
+        if (activeAnimation != nullptr && activeAnimation->HasFlag4())
+            activeAnimation = nullptr;
+        return QXResults::InvalidParameter;
+    }
+    if (animation->QueryCharacter() != this)
+        return QXResults::InvalidParameter;
+    if ((flags & Flags::OwnOfAnimation) != 0 && animation->QueryTransitionModeBits() != 0)
+        flags = animation->QueryTransitionModeBits();
+
+    if (activeAnimation == nullptr) {
+        Enqueue(animation);
+        animation->MoveToStep(0.0f);
+        animation->SetRootReferenceFrame(0.0f);
+        animation->MoveToStep(0.0f);
+    } else if ((flags & Flags::RestartWhenLate) != 0 && animation == activeAnimation) {
+        constexpr float lateStep = 0.3f;
+        if (animation->QueryStep() > lateStep)
+            Enqueue(animation);
+    } else if (((flags & Flags::AtOnce) != 0 && activeAnimation->HasFlag4()) ||
+               activeAnimation->QueryStep() == 0.0f) {
+        if (animation == activeAnimation) {
+            Enqueue(animation);
+        } else {
+            AlignToRoot();
+            Enqueue(nullptr);
+            PlayFrom(*animation, 0.0f);
+        }
+    } else if ((flags & Flags::AfterActive) != 0 || (flags & Flags::WarpModes) == 0) {
+        Enqueue(animation);
+    } else if (animation != nextAnimation) {
+        WarpInto(*animation, flags, warpLength, destinationFrame);
+    }
+    return QXResults::Ok;
+}
+
+/// The animation begins at its start when the active one ends.
+void RQXCharacter::Enqueue(QXAnimation* animation)
+{
+    nextAnimation = animation;
+    warpDestinationFrame = 0.0f;
+}
+
+/// The animation goes on from where the root part is. Nothing follows it, for now.
+void RQXCharacter::PlayFrom(QXAnimation& animation, float frame)
+{
+    activeAnimation = &animation;
+    nextAnimation = nullptr;
+    animation.SetRootReferenceFrame(frame);
+    animation.MoveToFrame(frame);
+}
+
+/// Requests that can't be met now change nothing: they have to be repeated.
+void RQXCharacter::WarpInto(QXAnimation& animation, std::uint32_t flags, float length, float destinationFrame)
+{
+    if (!IsKeyed(&animation)) {
+        activeAnimation = &animation;
+        return Enqueue(nullptr);
+    }
+    if (!IsKeyed(activeAnimation))
+        return;
+    // There is no way from an animation to itself.
+    if (&animation == activeAnimation)
+        return Enqueue(&animation);
+    if (activeAnimation == warper && nextAnimation != nullptr && !nextAnimation->HasFlag4())
+        return;
+    const bool interrupts = activeAnimation->HasFlag4();
+    const float sourceFrame = activeAnimation->QueryFrame();
+    if (!interrupts && sourceFrame != activeAnimation->QueryLength())
+        return;
+
+    if (interrupts)
+        AlignToRoot();
+    if (warper == nullptr)
+        warper = MakeWarper("Warper", IsDynamic(), QXAnimationFlags::Transition);
+    const float reached = warper != nullptr ? warper->BuildTransition(activeAnimation, &animation, flags,
+                                                                      length, destinationFrame)
+                                            : destinationFrame;
+    if (warper == nullptr || length == 0.0f) {
+        Enqueue(nullptr);
+        return PlayFrom(animation, reached);
+    }
+
+    warper->SetRootReferenceFrame(0.0f);
+    warper->MoveToStep(0.0f);
+    warpSource = activeAnimation;
+    warpSourceFrame = sourceFrame;
+    warpDestinationFrame = reached;
+    activeAnimation = warper;
+    nextAnimation = &animation;
+    transitionFlags = flags;
+    if (interrupts)
+        StepSecondaryAnimations(0.0f);
+}
+
+void RQXCharacter::ProcessAnimation(float elapsed)
+{
+    const AnimationTime time(GetContext());
+    QXAnimation* const stepped[] = {activeAnimation, nextAnimation};
+    for (QXAnimation* animation : stepped)
+        UseLevelOfDetail(animation, true);
+    StepActiveAnimation(elapsed);
+    for (QXAnimation* animation : stepped)
+        UseLevelOfDetail(animation, false);
+    StepSecondaryAnimations(elapsed);
+    ChangeRenderFlags(0, QX3dRenderFlags::CharacterSeen);
+}
+
+void RQXCharacter::StepActiveAnimation(float elapsed)
+{
+    if (activeAnimation == nullptr) {
+        activeAnimation = nextAnimation;
+        AlignToRoot();
+        nextAnimation = nullptr;
+        return;
+    }
+    QXAnimation& animation = *activeAnimation;
+    const float length = animation.QueryLength();
+    if (animation.QueryFrame() == length && !animation.HasFlag4())
+        return SwitchToNext(0.0f);
+
+    const float frame = animation.ComputeNextFrame(elapsed);
+    if (frame < 0.0f) { // plays backwards
+        AlignToRoot();
+        activeAnimation = nullptr;
+        if (nextAnimation != nullptr)
+            PlayFrom(*nextAnimation, warpDestinationFrame + WrapFrame(frame, nextAnimation->QueryLength()));
+        return;
+    }
+    if (frame < length) {
+        animation.MoveToFrame(frame);
+        FollowRoot();
+        return animation.SetRootReferenceFrame(frame);
+    }
+
+    animation.MoveToStep(1.0f);
+    AlignToRoot();
+    if (animation.HasFlag16() || animation.HasFlag4() || nextAnimation != nullptr)
+        return SwitchToNext(WrapFrame(frame, length));
+    FollowRoot();
+    animation.SetRootReferenceFrame(length);
+}
+
+/// The next animation begins that many frames behind its warp destination.
+void RQXCharacter::SwitchToNext(float overshoot)
+{
+    activeAnimation = nextAnimation;
+    nextAnimation = nullptr;
+    if (activeAnimation == nullptr)
+        return;
+    const float frame = warpDestinationFrame + overshoot;
+    activeAnimation->SetRootReferenceFrame(warpDestinationFrame);
+    activeAnimation->MoveToFrame(frame);
+    FollowRoot();
+    activeAnimation->SetRootReferenceFrame(frame);
+}
+
+// Secondary animations
+
+int RQXCharacter::SecondaryAnimationCount() const
+{
+    return secondaryCount;
+}
+
+QXObject* RQXCharacter::SecondaryAnimationAt(int index) const
+{
+    return index >= 0 && index < secondaryCount ? GetAnimation(secondaryRecords[index]) : nullptr;
+}
+
+/// Null when it is gone.
+QXAnimation* RQXCharacter::GetAnimation(const QXSecondaryAnimation& record) const
+{
+    QXObject* const object = GetContext() != nullptr ? GetContext()->GetObject(record.animation) : nullptr;
+    return QXCastObject<QXAnimation>(object, QXClassIds::Animation);
+}
+
+int RQXCharacter::FindSecondary(const QXAnimation& animation) const
+{
+    for (int i = 0; i < secondaryCount; ++i) {
+        if (secondaryRecords[i].animation == animation.GetId())
+            return i;
+    }
+    return -1;
+}
+
+QXResult RQXCharacter::PlaySecondaryAnimation(QXAnimation* animation, float startFrame, std::uint32_t flags,
+                                              float warpLength, int playCount)
+{
+    if (animation == nullptr || animation->QueryCharacter() != this)
+        return QXResults::InvalidParameter;
+    if ((flags & QXSecondaryFlags::OwnOfAnimation) != 0 && animation->QuerySecondaryModeBits() != 0)
+        flags = animation->QuerySecondaryModeBits();
+    if (FindSecondary(*animation) >= 0)
+        return QXResults::Ok;
+
+    constexpr int growth = 2;
+    if (secondaryCount == secondaryRecords.Count())
+        secondaryRecords.Resize(secondaryCount + growth);
+    QXSecondaryAnimation& record = secondaryRecords[secondaryCount++];
+    record.animation = animation->GetId();
+    record.flags = flags;
+    record.warpLength = warpLength;
+    record.startFrame = startFrame;
+    record.playsLeft = playCount;
+    const bool warps = (flags & QXSecondaryFlags::Warp) != 0 &&
+                       BeginWarp(record, activeAnimation, animation, startFrame, State::WarpingIn);
+    if (!warps) {
+        record.state = State::Playing;
+        animation->MoveToFrame(startFrame);
+        animation->SetBodyPartsAnimation(animation);
+    }
+    return QXResults::Ok;
+}
+
+/// False when there is no way between the two; the record stays as it is then.
+bool RQXCharacter::BeginWarp(QXSecondaryAnimation& record, QXAnimation* from, QXAnimation* to, float frameTo,
+                             State state)
+{
+    if (!IsKeyed(from) || !IsKeyed(to) || from == to || !(record.warpLength > 0.0f))
+        return false;
+    if (record.warper == nullptr)
+        record.warper = MakeWarper(nullptr, IsDynamic(), QXAnimationFlags::SecondaryTransition);
+    if (record.warper == nullptr)
+        return false;
+    record.warper->BuildTransition(from, to, 0, record.warpLength, frameTo);
+    record.warper->MoveToFrame(0.0f);
+    record.warper->SetBodyPartsAnimation(record.warper);
+    record.state = state;
+    return true;
+}
+
+/// Leads back to where the active animation will be by then.
+bool RQXCharacter::WarpOut(QXSecondaryAnimation& record, QXAnimation* from)
+{
+    if (activeAnimation == nullptr)
+        return false;
+    const float frame = activeAnimation->QueryFrame() + record.warpLength;
+    const float length = activeAnimation->QueryLength();
+    record.flags |= QXSecondaryFlags::Warp;
+    return BeginWarp(record, from, activeAnimation, frame > length ? WrapFrame(frame, length) : frame,
+                     State::WarpingOut);
+}
+
+QXResult RQXCharacter::StopSecondaryAnimation(QXAnimation* animation, float warpLength)
+{
+    if (animation == nullptr)
+        return QXResults::InvalidParameter;
+    const bool warp = (animation->QuerySecondaryModeBits() & QXSecondaryFlags::Warp) != 0;
+    return StopSecondaryAnimationEx(animation, warp, warpLength);
+}
+
+QXResult RQXCharacter::StopSecondaryAnimationEx(QXAnimation* animation, bool warp, float warpLength)
+{
+    if (animation == nullptr || animation->QueryCharacter() != this)
+        return QXResults::InvalidParameter;
+    const int index = FindSecondary(*animation);
+    if (index < 0)
+        return QXResults::Ok;
+    QXSecondaryAnimation& record = secondaryRecords[index];
+    if (warp && record.state == State::WarpingOut)
+        return QXResults::Ok;
+    record.warpLength = warpLength;
+    if (!warp || !WarpOut(record, record.state == State::WarpingIn ? record.warper : animation))
+        RemoveSecondaryAt(index);
+    return QXResults::Ok;
+}
+
+void RQXCharacter::StepSecondaryAnimations(float elapsed)
+{
+    for (int i = 0; i < secondaryCount;) {
+        if (StepSecondary(secondaryRecords[i], elapsed))
+            ++i;
+        else
+            RemoveSecondaryAt(i);
+    }
+}
+
+/// False at its end.
+bool RQXCharacter::StepSecondary(QXSecondaryAnimation& record, float elapsed)
+{
+    QXAnimation* const animation = GetAnimation(record);
+    QXAnimation* const moved = record.state == State::Playing ? animation : record.warper;
+    if (animation == nullptr || moved == nullptr)
+        return false;
+    const float frame = moved->ComputeNextFrame(elapsed);
+    const float overshoot = frame - moved->QueryLength();
+    if (!(overshoot > 0.0f)) {
+        moved->MoveToFrame(frame);
+        return true;
+    }
+    switch (record.state) {
+    case State::WarpingIn:
+        record.state = State::Playing;
+        animation->SetBodyPartsAnimation(animation);
+        animation->MoveToFrame(record.startFrame + overshoot);
+        return true;
+    case State::Playing:
+        return EndSecondaryPlay(record, *animation, overshoot);
+    default:
+        return false;
+    }
+}
+
+/// False when nothing follows.
+bool RQXCharacter::EndSecondaryPlay(QXSecondaryAnimation& record, QXAnimation& animation, float overshoot)
+{
+    using Flags = QXSecondaryFlags;
+    const auto playAgain = [&] {
+        animation.MoveToFrame(WrapFrame(overshoot, animation.QueryLength()));
+        return true;
+    };
+    if ((record.flags & Flags::Loop) != 0)
+        return playAgain();
+    if ((record.flags & Flags::CountPlays) != 0) {
+        if (--record.playsLeft > 0)
+            return playAgain();
+        record.flags &= ~Flags::CountPlays;
+    }
+    if ((record.flags & Flags::StayAtEnd) != 0) {
+        animation.MoveToFrame(animation.QueryLength());
+        return true;
+    }
+    return (record.flags & Flags::Warp) != 0 && WarpOut(record, &animation);
+}
+
+/// Parts that the record's animations have moved follow the active animation again.
+void RQXCharacter::ReleaseParts(const QXSecondaryAnimation& record) const
+{
+    if (QXAnimation* const animation = GetAnimation(record))
+        animation->SetBodyPartsAnimation(nullptr);
+    // A way back into the active animation also moves parts that the secondary one doesn't know.
+    for (int i = 0; i < PartCount(); ++i) {
+        RQXBodyPart* const part = PartAt(i);
+        if (record.warper != nullptr && part->GetDrivingAnimation() == record.warper)
+            part->SetDrivingAnimation(nullptr);
+    }
+}
+
+void RQXCharacter::RemoveSecondaryAt(int index)
+{
+    ReleaseParts(secondaryRecords[index]);
+    QXAnimation* const freedWarper = secondaryRecords[index].warper;
+    std::move(secondaryRecords.begin() + index + 1, secondaryRecords.begin() + secondaryCount,
+              secondaryRecords.begin() + index);
+    secondaryRecords[--secondaryCount] = {.warper = freedWarper};
+}
+
+void RQXCharacter::FlushSecondaryAnimations()
+{
+    if (floorReference == nullptr)
+        FindFloorReference();
+    for (int i = 0; i < secondaryCount; ++i)
+        ReleaseParts(secondaryRecords[i]);
+    secondaryCount = 0;
+}

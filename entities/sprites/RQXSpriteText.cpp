@@ -1,0 +1,179 @@
+#include "entities/sprites/RQXSpriteText.h"
+
+#include "Sources/QXResult.h"
+#include "Sources/files/QXChunk.h"
+#include "platform/system/SystemBitmap.h"
+
+#include <cstring>
+
+namespace {
+
+struct Sections
+{
+    enum : std::uint32_t
+    {
+        Text = 0x1000000,
+        Font = 0x2000000,
+        Colors = 0x4000000,
+    };
+};
+
+constexpr int OwnSize = 24;
+constexpr std::uint32_t AlignMask = 0xFFFF;
+
+} // namespace
+
+RQXSpriteText::RQXSpriteText(QXEngineContext* context, const char* name) : RQXSprite(context, name)
+{
+    SetViewportRelative(false);
+    EnableKeyColor(true);
+    SetStorageMode(QXBitmapStorageMode::Procedural);
+}
+
+QXClassId RQXSpriteText::ClassId() const
+{
+    return QXClassIds::SpriteText;
+}
+
+int RQXSpriteText::MemorySize() const
+{
+    return RQXSprite::MemorySize() + OwnSize;
+}
+
+QXResult RQXSpriteText::CopyFrom(const QXObject& source, QXDependencyContext& walk)
+{
+    if (const QXResult result = RQXSprite::CopyFrom(source, walk))
+        return result;
+    const auto& sprite = static_cast<const RQXSpriteText&>(source);
+    text = sprite.text;
+    wideText = sprite.wideText;
+    textColor = sprite.textColor;
+    backgroundColor = sprite.backgroundColor;
+    font = sprite.font != nullptr ? std::make_unique<JxFontInfo>(*sprite.font) : nullptr;
+    align = sprite.align;
+    isUpToDate = sprite.isUpToDate;
+    return QXResults::Ok;
+}
+
+// The text
+
+void RQXSpriteText::SetText(const char* newText)
+{
+    text = newText != nullptr ? std::optional<JxString>(newText) : std::nullopt;
+    RenderText();
+}
+
+void RQXSpriteText::SetTextW(const char16_t* newText)
+{
+    wideText = newText != nullptr ? std::optional<std::u16string>(newText) : std::nullopt;
+    RenderText();
+}
+
+void RQXSpriteText::SetTextColor(std::uint32_t color)
+{
+    textColor = color;
+    RenderText();
+}
+
+void RQXSpriteText::SetBackgroundColor(std::uint32_t color)
+{
+    backgroundColor = color;
+    RenderText();
+}
+
+void RQXSpriteText::SetFont(const char* faceName, int points, int weight, bool italic, bool underline)
+{
+    font = JxCreateFont(faceName, points, weight, italic, underline);
+    RenderText();
+}
+
+void RQXSpriteText::SetAlign(std::uint32_t options)
+{
+    align = options & AlignMask;
+    RenderText();
+}
+
+void RQXSpriteText::RenderText()
+{
+    JxImageDesc image;
+    DescribeSlotImage(image);
+    image.image = SlotPixels(CurrentSlot());
+    if (image.image == nullptr)
+        return;
+    if (image.bitsPerPixel == 32) {
+        const std::uint32_t key = KeyColor();
+        for (int y = 0; y < image.height; ++y)
+            for (int x = 0; x < image.width; ++x)
+                std::memcpy(image.image + std::ptrdiff_t{y} * image.bytesPerLine + std::ptrdiff_t{x} * 4,
+                            &key, sizeof(key));
+    }
+    if (text.has_value() || wideText.has_value()) {
+        if (const std::unique_ptr<SystemBitmap> bitmap = JxImageToBitmap(image)) {
+            const JxIntRect area{0, 0, image.width, image.height};
+            if (wideText.has_value())
+                JxDrawWideTextOnBitmap(bitmap.get(), font.get(), wideText->c_str(), area, align,
+                                       backgroundColor, textColor);
+            else
+                JxDrawTextOnBitmap(bitmap.get(), font.get(), text->CStr(), area, align, backgroundColor,
+                                   textColor);
+            JxBitmapToImage(*bitmap, image);
+        }
+    }
+    isUpToDate = true;
+    MarkChanged(CurrentSlot());
+}
+
+void RQXSpriteText::Render2D(QXRenderContext* renderContext)
+{
+    if (!isUpToDate && IsShown())
+        RenderText();
+    RQXSprite::Render2D(renderContext);
+}
+
+// Saving and loading
+
+std::unique_ptr<QXChunk> RQXSpriteText::SaveState(QXSceneFile* file, std::uint32_t saveFlags)
+{
+    // The picture is made from the text again.
+    std::unique_ptr<QXChunk> base = RQX2dEntity::SaveState(file, saveFlags);
+    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::SpriteText, file);
+    chunk->BeginWriting();
+    chunk->AbsorbChunk(std::move(base));
+    chunk->BeginSection(Sections::Text);
+    chunk->PutText(GetText());
+    const JxFontInfo described = font != nullptr ? *font : JxFontInfo();
+    chunk->BeginSection(Sections::Font);
+    chunk->PutText(described.faceName.CStr());
+    for (const std::int32_t word :
+         {described.height, described.weight, described.italic, described.underline})
+        chunk->PutInt(word);
+    chunk->BeginSection(Sections::Colors);
+    chunk->PutDword(textColor);
+    chunk->PutDword(backgroundColor);
+    chunk->Finish();
+    return chunk;
+}
+
+QXResult RQXSpriteText::LoadState(QXChunk* chunk, QXSceneFile* file)
+{
+    if (chunk == nullptr)
+        return QXResults::InvalidParameter;
+    RQXSprite::LoadState(chunk, file);
+    if (chunk->FindSection(Sections::Text))
+        text = chunk->FetchTextValue();
+    if (chunk->FindSection(Sections::Font)) {
+        // With the height that it had: its size in points isn't saved.
+        font = std::make_unique<JxFontInfo>();
+        font->faceName = chunk->FetchTextValue();
+        for (std::int32_t* const word : {&font->height, &font->weight, &font->italic, &font->underline})
+            *word = chunk->FetchInt();
+        if (font->faceName.IsEmpty() && font->height == 0) // saved without one
+            font.reset();
+    }
+    if (chunk->FindSection(Sections::Colors)) {
+        textColor = chunk->FetchDword();
+        backgroundColor = chunk->FetchDword();
+    }
+    RenderText();
+    return chunk->LoadResult();
+}

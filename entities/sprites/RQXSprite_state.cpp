@@ -1,0 +1,131 @@
+#include "entities/sprites/RQXSprite.h"
+
+#include "Sources/QXResult.h"
+#include "Sources/files/QXChunk.h"
+#include "Sources/objects/QXObjectCast.h"
+
+#include <bit>
+
+namespace {
+
+struct Sections
+{
+    enum : std::uint32_t
+    {
+        CurrentSlot = 0x10000,
+        KeyColor = 0x20000,
+        SharedPictures = 0x80000, ///< in old files: another sprite has the same
+        SaveOptions = 0x20000000,
+        PixelFormat = 0x40000000,
+        StorageMode = 0x80000000,
+        RenderOptions = 0x80800000,
+    };
+};
+
+constexpr QXBitmapSectionTags PictureTags = {0x200000, 0x10000000, 0x800000, 0x400000, 0x40000};
+
+/// The last object version whose save format can't be read.
+constexpr int LastVersionWithoutSaveFormat = 6;
+
+constexpr std::uint32_t KeyColorOn = 2;
+
+} // namespace
+
+std::unique_ptr<QXChunk> RQXSprite::SaveState(QXSceneFile* file, std::uint32_t saveFlags)
+{
+    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Sprite, file);
+    std::unique_ptr<QXChunk> base = RQX2dEntity::SaveState(file, saveFlags);
+    chunk->BeginWriting();
+    chunk->AbsorbChunk(std::move(base));
+    if (file != nullptr) {
+        SaveToChunk(*chunk, file, PictureTags);
+        if (StorageMode() != QXBitmapStorageMode::Procedural) {
+            chunk->BeginSection(Sections::StorageMode);
+            chunk->PutInt(static_cast<std::int32_t>(StorageMode()));
+        }
+        chunk->BeginSection(Sections::PixelFormat);
+        chunk->PutDword(StoredPixelFormat());
+    }
+    if (file != nullptr || (saveFlags & Sections::KeyColor) != 0) {
+        chunk->BeginSection(Sections::KeyColor);
+        chunk->PutDword(KeyColor());
+        chunk->PutDword(IsKeyColorEnabled() ? KeyColorOn : 0);
+    }
+    if (file != nullptr || (saveFlags & Sections::CurrentSlot) != 0) {
+        chunk->BeginSection(Sections::CurrentSlot);
+        chunk->PutInt(CurrentSlot());
+    }
+    if (file != nullptr) {
+        chunk->BeginSection(Sections::SaveOptions);
+        chunk->PutInt(static_cast<std::int32_t>(SaveMode()));
+        if (SaveFormat() != nullptr) {
+            const QXStoredBitmapSettings stored = QXPackBitmapSettings(*SaveFormat());
+            chunk->PutBlock(stored.size, stored.bytes);
+        } else {
+            chunk->PutBlock(0, nullptr);
+        }
+        constexpr std::uint32_t switchesAndReserved = 0xF00F;
+        const auto words = std::bit_cast<std::array<std::uint32_t, 2>>(renderOptions);
+        if ((words[1] & switchesAndReserved) != 0) {
+            chunk->BeginSection(Sections::RenderOptions);
+            chunk->PutRawBytes(sizeof(words), words.data());
+        }
+    }
+    if (ClassId() == QXClassIds::Sprite)
+        chunk->Finish();
+    else
+        chunk->SyncSize();
+    return chunk;
+}
+
+QXResult RQXSprite::LoadState(QXChunk* chunk, QXSceneFile* file)
+{
+    if (chunk == nullptr)
+        return QXResults::InvalidParameter;
+    RQX2dEntity::LoadState(chunk, file);
+    const RQXSprite* twin = nullptr;
+    if (chunk->FindSection(Sections::SharedPictures))
+        twin = QXCastObject<RQXSprite>(chunk->FetchObject(GetContext()), QXClassIds::Sprite);
+    if (file == nullptr || twin != nullptr) {
+        if (file == nullptr)
+            LoadKeyColorAndSlot(*chunk);
+        if (twin != nullptr && twin != this)
+            CopyImagePart(*twin);
+    } else {
+        if (chunk->FindSection(Sections::StorageMode))
+            InitStorageMode(static_cast<QXBitmapStorageMode>(chunk->FetchInt()));
+        LoadFromChunk(*chunk, PictureTags);
+        LoadKeyColorAndSlot(*chunk);
+        if (chunk->FindSection(Sections::PixelFormat))
+            SetStoredPixelFormat(chunk->FetchDword());
+        std::array<std::uint32_t, 2> words =
+            std::bit_cast<std::array<std::uint32_t, 2>>(QXSpriteRenderOptions());
+        if (chunk->FindSection(Sections::RenderOptions))
+            chunk->FetchRawBytes(sizeof(words), words.data());
+        renderOptions = std::bit_cast<QXSpriteRenderOptions>(words);
+        if (chunk->FindSection(Sections::SaveOptions))
+            LoadSaveOptions(*chunk);
+        ReleaseVideoMemory();
+    }
+    SetCurrentPixelFormat(StoredPixelFormat());
+    return chunk->LoadResult();
+}
+
+void RQXSprite::LoadKeyColorAndSlot(QXChunk& chunk)
+{
+    if (chunk.FindSection(Sections::KeyColor)) {
+        SetKeyColor(chunk.FetchDword());
+        EnableKeyColor(chunk.FetchDword() != 0);
+    }
+    if (chunk.FindSection(Sections::CurrentSlot))
+        SelectSlot(chunk.FetchInt());
+}
+
+void RQXSprite::LoadSaveOptions(QXChunk& chunk)
+{
+    SetSaveMode(static_cast<QXBitmapSaveMode>(chunk.FetchInt()));
+    std::unique_ptr<std::uint8_t[]> block;
+    const int size = chunk.FetchBlock(block);
+    if (size > 0 && chunk.ObjectVersion() > LastVersionWithoutSaveFormat)
+        SetSaveFormat(QXConvertSavedBitmapSettings(block.get(), size).get());
+}

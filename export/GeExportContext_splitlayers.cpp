@@ -1,0 +1,438 @@
+// Cuts meshes with several layered materials into one mesh for each of them.
+
+#include "Sources/QXEngineContext.h"
+#include "Sources/objects/QXObjectCast.h"
+#include "animation/QXObjectAnimation.h"
+#include "animation/QXSkin.h"
+#include "animation/controllers/QXMorphController.h"
+#include "behavior/scenes/QXGroup.h"
+#include "entities/characters/RQXBodyPart.h"
+#include "entities/characters/RQXCharacter.h"
+#include "export/GeExportContext.h"
+#include "export/GeLog.h"
+#include "export/GeMeshDesc.h"
+#include "export/GeTextureLayers.h"
+#include "geometry/material/QXMaterial.h"
+#include "geometry/mesh/QXMesh.h"
+
+#include <algorithm>
+#include <map>
+#include <vector>
+
+/// The faces that become one mesh, and how its vertices are numbered.
+struct GeExportContext::SplitGroup
+{
+    const GeTextureLayers* layers = nullptr;
+    std::vector<int> faces;
+    std::vector<int> vertices; ///< the whole mesh's vertex for each one of the piece
+    std::vector<int> numbers;  ///< the piece's vertex for each one of the whole mesh; -1 when it isn't used
+};
+
+namespace {
+
+std::array<int, 3> CornersOf(const QXMesh& mesh, int face)
+{
+    std::array<int, 3> corners;
+    mesh.GetFaceVertexIndices(face, corners[0], corners[1], corners[2]);
+    return corners;
+}
+
+/// The vertices that stay, under their new numbers.
+JxArray<QXBlendShapeVertex> Renumber(const JxArray<QXBlendShapeVertex>& vertices,
+                                     const std::vector<int>& numbers)
+{
+    JxArray<QXBlendShapeVertex> renumbered;
+    for (QXBlendShapeVertex vertex : vertices) {
+        const auto old = static_cast<std::size_t>(vertex.vertex);
+        vertex.vertex = old < numbers.size() ? numbers[old] : -1;
+        if (vertex.vertex >= 0)
+            renumbered.PushBack(vertex);
+    }
+    return renumbered;
+}
+
+void CopyVertices(const QXMesh& from, QXMesh& to, const std::vector<int>& vertices)
+{
+    to.SetVertexCount(static_cast<int>(vertices.size()));
+    const bool hasWeights = from.GetVertexWeightCount() > 0;
+    to.SetVertexWeightCount(hasWeights ? to.GetVertexCount() : 0);
+    for (int i = 0; i < to.GetVertexCount(); ++i) {
+        const int source = vertices[static_cast<std::size_t>(i)];
+        JxVec3 vector;
+        from.GetVertexPosition(source, vector);
+        to.SetVertexPosition(i, vector);
+        from.GetVertexNormal(source, vector);
+        to.SetVertexNormal(i, vector);
+        float u = 0.0f;
+        float v = 0.0f;
+        from.GetVertexUV(source, u, v);
+        to.SetVertexUV(i, u, v);
+        to.SetVertexColor(i, from.GetVertexColor(source));
+        to.SetVertexSpecularColor(i, from.GetVertexSpecularColor(source));
+        if (hasWeights)
+            to.SetVertexWeight(i, from.GetVertexWeight(source));
+    }
+}
+
+void CopyChannels(const QXMesh& from, QXMesh& to, const std::vector<int>& vertices)
+{
+    while (to.GetChannelCount() > 0)
+        to.RemoveChannel(0);
+    for (int channel = 0; channel < from.GetChannelCount(); ++channel) {
+        const int made =
+            to.AddChannelEx(from.GetChannelMaterial(channel), false, from.GetChannelDataType(channel));
+        if (made < 0)
+            continue;
+        to.SetChannelSourceBlend(made, from.GetChannelSourceBlend(channel));
+        to.SetChannelDestBlend(made, from.GetChannelDestBlend(channel));
+        to.SetChannelLit(made, from.IsChannelLit(channel));
+        to.ActivateChannel(made, from.IsChannelActive(channel));
+        for (int i = 0; i < to.GetVertexCount(); ++i) {
+            float values[4] = {};
+            from.GetChannelVertexData(vertices[static_cast<std::size_t>(i)], channel, values);
+            to.SetChannelVertexData(i, made, values);
+        }
+    }
+}
+
+} // namespace
+
+/// Fills the target with the group's part of the source.
+void GeExportContext::BuildSubMesh(QXMesh& source, QXMesh& target, SplitGroup& group)
+{
+    group.numbers.assign(static_cast<std::size_t>(source.GetVertexCount()), -1);
+    for (const int face : group.faces) {
+        for (const int corner : CornersOf(source, face)) {
+            int& number = group.numbers[static_cast<std::size_t>(corner)];
+            if (number < 0) {
+                number = static_cast<int>(group.vertices.size());
+                group.vertices.push_back(corner);
+            }
+        }
+    }
+    target.SetLitMode(source.GetLitMode());
+    target.SetUVLooping(source.GetUVLooping());
+    CopyVertices(source, target, group.vertices);
+    target.SetFaceCount(static_cast<int>(group.faces.size()));
+    for (int i = 0; i < target.GetFaceCount(); ++i) {
+        const int face = group.faces[static_cast<std::size_t>(i)];
+        const auto corners = CornersOf(source, face);
+        const auto number = [&](int corner) {
+            return group.numbers[static_cast<std::size_t>(corners[static_cast<std::size_t>(corner)])];
+        };
+        target.SetFaceVertexIndices(i, number(0), number(1), number(2));
+        target.SetFaceMaterial(i, source.GetFaceMaterial(face));
+    }
+    CopyChannels(source, target, group.vertices);
+
+    QXBlendShapeData shapes;
+    source.GetBlendShapes(shapes);
+    shapes.baseVertices = Renumber(shapes.baseVertices, group.numbers);
+    for (QXBlendShapeTarget& shape : shapes.targets)
+        shape.deltas = Renumber(shape.deltas, group.numbers);
+    target.SetBlendShapes(shapes);
+    target.NormalsChanged();
+    target.PositionsChanged();
+    target.BuildFaceNormals();
+}
+
+/// The coordinates of all vertices, also out of a channel of plain numbers.
+static std::vector<JxVec2> ReadCoordinates(const QXMesh& mesh, int channel)
+{
+    std::vector<JxVec2> coordinates(static_cast<std::size_t>(mesh.GetVertexCount()));
+    const bool isDrawn =
+        channel == QXMesh::BaseChannel || mesh.GetChannelDataType(channel) == QXChannelDataType::UV;
+    for (int i = 0; i < mesh.GetVertexCount(); ++i) {
+        JxVec2& uv = coordinates[static_cast<std::size_t>(i)];
+        float values[4] = {};
+        if (isDrawn) {
+            mesh.GetVertexUV(i, uv.x, uv.y, channel);
+        } else {
+            mesh.GetChannelVertexData(i, channel, values);
+            uv = {values[0], values[1]};
+        }
+    }
+    return coordinates;
+}
+
+/// Draws the layers above the base as channels of the mesh, over the faces that have the base. They take the
+/// places of the drawn channels that are there.
+void GeExportContext::ApplyTextureLayers(QXMesh& mesh, const GeTextureLayers& layers,
+                                         const JxArray<int>& channelNumbers)
+{
+    std::vector<std::uint32_t> corners;
+    for (int face = 0; face < mesh.GetFaceCount(); ++face) {
+        if (mesh.GetFaceMaterial(face) == layers.base) {
+            for (const int corner : CornersOf(mesh, face))
+                corners.push_back(static_cast<std::uint32_t>(corner));
+        }
+    }
+    const int cornerCount = static_cast<int>(corners.size());
+
+    // Stages may ask for coordinates that an earlier stage has replaced.
+    std::map<int, std::vector<JxVec2>> coordinates{{1, ReadCoordinates(mesh, QXMesh::BaseChannel)}};
+    std::vector<int> drawn;
+    for (int channel = 0; channel < mesh.GetChannelCount(); ++channel) {
+        if (const int* number = channelNumbers.GetAt(channel))
+            coordinates.emplace(*number, ReadCoordinates(mesh, channel));
+        if (mesh.GetChannelDataType(channel) == QXChannelDataType::UV)
+            drawn.push_back(channel);
+    }
+    for (int i = 0; i < layers.stages.Count(); ++i) {
+        const GeTextureStage& stage = layers.stages[i];
+        int channel;
+        if (static_cast<std::size_t>(i) < drawn.size()) {
+            channel = drawn[static_cast<std::size_t>(i)];
+            mesh.SetChannelMaterial(channel, stage.material);
+        } else {
+            channel = mesh.AddChannel(stage.material, true);
+        }
+        mesh.ActivateChannel(channel, stage.active);
+        mesh.SetChannelLit(channel, stage.lit);
+        mesh.SetChannelDestBlend(channel, stage.destBlend);
+        mesh.SetChannelSourceBlend(channel, stage.sourceBlend);
+        if (cornerCount != 3 * mesh.GetFaceCount())
+            mesh.SetChannelFaces(channel, cornerCount, corners.data());
+        const auto from = coordinates.find(stage.channel);
+        for (int vertex = 0; from != coordinates.end() && vertex < mesh.GetVertexCount(); ++vertex) {
+            const JxVec2& uv = from->second[static_cast<std::size_t>(vertex)];
+            mesh.SetVertexUV(vertex, uv.x, uv.y, channel);
+        }
+    }
+    // A channel that is left over and shows one of the layers would draw it twice.
+    for (int i = static_cast<int>(drawn.size()) - 1; i >= layers.stages.Count(); --i) {
+        const int channel = drawn[static_cast<std::size_t>(i)];
+        const QXMaterial* material = mesh.GetChannelMaterial(channel);
+        const auto shows = [material](const GeTextureStage& stage) { return stage.material == material; };
+        if (material == layers.base || std::any_of(layers.stages.begin(), layers.stages.end(), shows))
+            mesh.RemoveChannel(channel);
+    }
+}
+
+/// Keeps the bones and vertices that the group uses.
+void GeExportContext::RebuildSubSkin(QXSkin& whole, RQX3dEntity& entity, const RQX3dEntity& wholeEntity,
+                                     const SplitGroup& group)
+{
+    std::vector<int> boneNumbers(static_cast<std::size_t>(whole.CountBones()) + 1, -1);
+    std::vector<int> bones;
+    for (const int vertex : group.vertices) {
+        QXSkinVertexData* record = whole.FetchVertexRecord(vertex);
+        for (int i = 0; i < record->CountInfluences(); ++i)
+            boneNumbers[static_cast<std::size_t>(record->FetchBone(i))] = 0;
+    }
+    for (int bone = 0; bone < whole.CountBones(); ++bone) {
+        if (boneNumbers[static_cast<std::size_t>(bone)] < 0)
+            continue;
+        boneNumbers[static_cast<std::size_t>(bone)] = static_cast<int>(bones.size());
+        bones.push_back(bone);
+    }
+    boneNumbers.back() = static_cast<int>(bones.size()); // stands for no bone
+
+    entity.DropSkin();
+    QXSkin& skin = *entity.MakeSkin();
+    JxMat4 bind;
+    whole.FetchObjectBindMatrix(bind);
+    skin.StoreObjectBindMatrix(bind);
+    skin.ResizeBones(static_cast<int>(bones.size()));
+    for (int i = 0; i < skin.CountBones(); ++i) {
+        QXSkinBoneData* from = whole.FetchBoneRecord(bones[static_cast<std::size_t>(i)]);
+        QXSkinBoneData* to = skin.FetchBoneRecord(i);
+        RQX3dEntity* bone = from->FetchBoneEntity();
+        to->AttachBoneEntity(bone == &wholeEntity ? &entity : bone);
+        to->StoreBindMatrix(*from->FetchBindMatrix());
+    }
+    const int vertexCount = static_cast<int>(group.vertices.size());
+    const bool hasNormals = whole.CountNormals() == whole.CountVertices();
+    skin.ResizeVertices(vertexCount);
+    skin.ResizeNormals(hasNormals ? vertexCount : 0);
+    for (int i = 0; i < vertexCount; ++i) {
+        const int vertex = group.vertices[static_cast<std::size_t>(i)];
+        QXSkinVertexData* from = whole.FetchVertexRecord(vertex);
+        QXSkinVertexData* to = skin.FetchVertexRecord(i);
+        to->StoreInitialPosition(*from->FetchInitialPosition());
+        to->ResizeInfluences(from->CountInfluences());
+        for (int j = 0; j < from->CountInfluences(); ++j) {
+            to->StoreBone(j, boneNumbers[static_cast<std::size_t>(from->FetchBone(j))]);
+            to->StoreWeight(j, from->FetchWeight(j));
+        }
+        if (hasNormals) {
+            const JxVec4& normal = *whole.FetchNormal(vertex);
+            skin.StoreNormal(i, {normal.x, normal.y, normal.z});
+        }
+    }
+}
+
+/// Gives the target the group's part of each of the source's morph keys. They may be the same animation.
+void GeExportContext::SplitMorphAnimation(const QXObjectAnimation& source, QXObjectAnimation& target,
+                                          const SplitGroup& group)
+{
+    QXMorphController* from = source.FetchMorphController();
+    std::vector<QXMorphKey> keys;
+    const int vertexCount = static_cast<int>(group.vertices.size());
+    for (int i = 0; i < from->GetKeyCount(); ++i) {
+        QXMorphKey& whole = *from->FetchKey(i);
+        const bool hasNormals = whole.GetNormals() != nullptr;
+        QXMorphKey& part = keys.emplace_back(whole.time, vertexCount, hasNormals);
+        for (int j = 0; j < vertexCount; ++j) {
+            const int vertex = group.vertices[static_cast<std::size_t>(j)];
+            if (vertex >= whole.GetVertexCount())
+                continue;
+            if (whole.GetPositions())
+                part.GetPositions()[j] = whole.GetPositions()[vertex];
+            if (hasNormals)
+                part.GetNormals()[j] = whole.GetNormals()[vertex];
+        }
+    }
+    auto* to = static_cast<QXMorphController*>(target.MakeController(QXControllerType::Morph));
+    if (!to)
+        return;
+    to->SetVertexCount(vertexCount);
+    for (const QXMorphKey& key : keys)
+        to->InsertMorphKey(&key, key.GetNormals() != nullptr);
+}
+
+/// Shows the pieces wherever the whole mesh was seen. The entity keeps the first one; children of it show the
+/// others, each with its part of the skin and of the morph animations.
+void GeExportContext::DistributeSubMeshes(RQX3dEntity& entity, const std::vector<QXMesh*>& pieces,
+                                          const std::vector<SplitGroup>& groups)
+{
+    std::vector<QXObjectAnimation*> morphs;
+    for (int i = 0; i < entity.AnimationCount(); ++i) {
+        if (entity.AnimationAt(i)->FetchMorphController())
+            morphs.push_back(entity.AnimationAt(i));
+    }
+    std::unique_ptr<QXSkin> skin;
+    const int wholeCount = static_cast<int>(groups[0].numbers.size());
+    if (entity.GetSkinData() && entity.GetSkinData()->CountVertices() == wholeCount)
+        skin = entity.GetSkinData()->MakeCopy();
+    const auto* const bodyPart = QXCastObject<RQXBodyPart>(&entity, QXClassIds::BodyPart);
+
+    for (std::size_t i = 1; i < pieces.size(); ++i) {
+        JxString name;
+        name.PrintFormatted("%s_SM%d", entity.GetName(), static_cast<int>(i));
+        RQXBodyPart* childPart = bodyPart ? MakeBodyPart(name.CStr(), 0) : nullptr;
+        RQX3dEntity* child = bodyPart ? childPart : Create3dObject(name.CStr(), 0);
+        if (!child)
+            continue;
+        child->AttachToParent(&entity, false);
+        // Without a parent it would become the character's root.
+        if (bodyPart && bodyPart->GetOwnerCharacter())
+            bodyPart->GetOwnerCharacter()->AddPart(childPart);
+        child->SelectMesh(pieces[i], true);
+        child->SetVisibility(entity.IsShown() ? 1 : 0);
+        for (int shape = 0; shape < pieces[i]->GetBlendShapeCount(); ++shape)
+            child->SetShapeWeight(shape, entity.GetShapeWeight(shape));
+        for (const auto& group : this->groups) {
+            for (int member = 0; member < group.value->GetObjectCount(); ++member) {
+                if (group.value->GetObject(member) == &entity) {
+                    group.value->AddObject(child);
+                    break;
+                }
+            }
+        }
+        if (skin)
+            RebuildSubSkin(*skin, *child, entity, groups[i]);
+        for (const QXObjectAnimation* morph : morphs) {
+            if (QXObjectAnimation* part = CreateObjectAnimation(child, name.CStr(), 0)) {
+                SplitMorphAnimation(*morph, *part, groups[i]);
+                part->SetLength(morph->QueryLength());
+            }
+        }
+    }
+    if (skin)
+        RebuildSubSkin(*skin, entity, entity, groups[0]);
+    for (QXObjectAnimation* morph : morphs)
+        SplitMorphAnimation(*morph, *morph, groups[0]);
+}
+
+/// Answers the number of pieces; 0 for a mesh without layered materials.
+int GeExportContext::SplitMesh(QXMesh& mesh)
+{
+    std::vector<SplitGroup> parts;
+    for (int i = 0; i < mesh.GetMaterialCount(); ++i) {
+        const GeTextureLayers* const* layers = layersByBase.FindValue(GeKeyOf(mesh.GetMaterial(i)));
+        if (mesh.GetMaterial(i) && layers)
+            parts.push_back({*layers, {}, {}, {}});
+    }
+    if (parts.empty())
+        return 0;
+    const GeMeshDesc* description = FindMeshDesc(GeKeyOf(&mesh));
+    const JxArray<int> channelNumbers = description ? description->channelNumbers : JxArray<int>();
+    if (parts.size() == 1) {
+        ApplyTextureLayers(mesh, *parts[0].layers, channelNumbers);
+        return 1;
+    }
+    if (mesh.ClassId() == QXClassIds::PatchMesh) {
+        // Its faces are made from its patches again wherever the file is loaded.
+        if (log)
+            log->Printf("Not split: patch mesh %s\n", mesh.GetName() ? mesh.GetName() : "");
+        return 0;
+    }
+    for (int face = 0; face < mesh.GetFaceCount(); ++face) {
+        // Faces without layers stay with the first piece.
+        const auto part = std::find_if(parts.begin(), parts.end(), [&](const SplitGroup& group) {
+            return group.layers->base == mesh.GetFaceMaterial(face);
+        });
+        (part != parts.end() ? *part : parts.front()).faces.push_back(face);
+    }
+
+    std::vector<QXMesh*> pieces{&mesh};
+    while (pieces.size() < parts.size()) {
+        JxString name;
+        name.PrintFormatted("%s_SM%d", mesh.GetName(), static_cast<int>(pieces.size()));
+        QXMesh* piece = CreateMesh(nullptr, name.CStr(), 0, false);
+        pieces.push_back(piece);
+        if (piece) // channel settings may name it
+            meshes.Insert(GeKeyOf(piece), piece);
+    }
+    const QXDependencyOptions alone; // the copy shares the materials
+    auto* whole = static_cast<QXMesh*>(engineContext->CopyObject(&mesh, &alone));
+    if (!whole || std::find(pieces.begin(), pieces.end(), nullptr) != pieces.end())
+        return -1;
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+        BuildSubMesh(*whole, *pieces[i], parts[i]);
+        ApplyTextureLayers(*pieces[i], *parts[i].layers, channelNumbers);
+    }
+    engineContext->DestroyObject(whole);
+
+    const JxArray<QXObject*> entities = engineContext->ListObjectsOfClass(QXClassIds::Entity3d, true);
+    for (QXObject* object : entities) {
+        auto* entity = static_cast<RQX3dEntity*>(object);
+        if (entity->GetActiveMesh() == &mesh)
+            DistributeSubMeshes(*entity, pieces, parts);
+    }
+    return static_cast<int>(pieces.size());
+}
+
+/// Deletes the listed materials that no listed mesh shows, on faces or in channels.
+void GeExportContext::RemoveUnusedMaterials()
+{
+    std::vector<const QXObject*> used;
+    JxArray<QXObject*> unused;
+    for (QXObject* object : saveList) {
+        if (!QXObjectDerivesFrom(object, QXClassIds::Mesh))
+            continue;
+        auto* mesh = static_cast<QXMesh*>(object);
+        for (int i = 0; i < mesh->GetMaterialCount(); ++i)
+            used.push_back(mesh->GetMaterial(i));
+        for (int i = 0; i < mesh->GetChannelCount(); ++i)
+            used.push_back(mesh->GetChannelMaterial(i));
+    }
+    std::sort(used.begin(), used.end());
+    for (QXObject* object : saveList) {
+        if (QXObjectDerivesFrom(object, QXClassIds::Material) &&
+            !std::binary_search(used.begin(), used.end(), object))
+            unused.PushBack(object);
+    }
+    DeleteObjects(unused);
+}
+
+int GeExportContext::SplitMeshesByMultilayerMaterial()
+{
+    int pieces = 0;
+    const JxArray<QXObject*> allMeshes = engineContext->ListObjectsOfClass(QXClassIds::Mesh, true);
+    for (QXObject* mesh : allMeshes)
+        pieces += std::max(SplitMesh(*static_cast<QXMesh*>(mesh)), 0);
+    RemoveUnusedMaterials();
+    return pieces;
+}

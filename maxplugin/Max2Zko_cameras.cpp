@@ -1,0 +1,41 @@
+#include "maxplugin/Max2Zko.h"
+
+#include "entities/RQXCamera.h"
+#include "export/GeExportContext.h"
+#include "platform/host/HostScene.h"
+
+#include <algorithm>
+
+void Max2Zko::ConvertCamera(Node& node)
+{
+    HostObject* object = node.Evaluate(0).object;
+    if (object == nullptr)
+        return;
+    Report(ReportLevel::Steps, "%sCamera : %s.....", Indentation().CStr(), node.name.c_str());
+    const CameraState& state = static_cast<CameraObject*>(object)->state;
+    RQXCamera& camera =
+        *exportContext->CreateCamera(node.target != nullptr, node.name.c_str(), GeKeyOf(&node));
+    PlaceEntity(node, camera);
+    if (node.target != nullptr)
+        PlaceTarget(*node.target, *camera.GetAimTarget());
+
+    constexpr float minNearClip = 1.0f;
+    const float nearClip =
+        std::max(state.manualClip ? state.nearClip : state.nearEnvironmentRange, minNearClip);
+    const float farClip = state.manualClip ? state.farClip : state.farEnvironmentRange;
+    camera.SetNearClip(nearClip);
+    // Ranges that nobody has set would leave nothing to be seen.
+    if (farClip > nearClip)
+        camera.SetFarClip(farClip);
+    camera.SetViewAngle(state.fieldOfView);
+    if (options.exportAnimation) {
+        ConvertNodeAnimation(node, camera);
+        if (node.target != nullptr)
+            ConvertNodeAnimation(*node.target, *camera.GetAimTarget());
+    }
+    // The first of that name: the fog is fitted once.
+    if (exportContext->GetEnvironment().startingCamera == nullptr &&
+        options.startingCameraName == node.name.c_str())
+        ApplyStartingCameraFog(camera, state.nearEnvironmentRange, state.farEnvironmentRange);
+    Report(ReportLevel::Steps, "Done\r\n");
+}

@@ -1,0 +1,261 @@
+// One export from start to end.
+
+#include "maxplugin/Max2Zko.h"
+
+#include "Sources/QXEngineContext.h"
+#include "Sources/QXResult.h"
+#include "Sources/files/QXFile.h"
+#include "Sources/objects/QXObjectIdList.h"
+#include "animation/QXAnimation.h"
+#include "behavior/scenes/QXGroup.h"
+#include "behavior/scenes/QXScene.h"
+#include "entities/RQX3dEntity.h"
+#include "export/GeLog.h"
+#include "export/GeMeshDesc.h"
+#include "geometry/material/QXMaterial.h"
+#include "maxplugin/AnimationAlignment.h"
+#include "maxplugin/ExportDialogs.h"
+#include "maxplugin/ExportEngine.h"
+#include "maxplugin/PluginTexts.h"
+
+#include <iterator>
+
+int Max2Zko::HostExport(const char* targetFile, ExportInterface*, Interface* host, bool suppressPrompts,
+                        std::uint32_t exportOptions)
+{
+    hostInterface = host;
+    fileName = targetFile;
+    LoadOptions();
+    options.FitModeToFile(fileName);
+    if (!suppressPrompts && !ShowOptionsDialog(*this))
+        return 1;
+    options.forceAllUVs = true;
+    return ExportScene(targetFile, host, (exportOptions & ExportOption::SelectedOnly) != 0);
+}
+
+int Max2Zko::ExportScene(const char* targetFile, Interface* host, bool selectedOnly)
+{
+    fileName = targetFile;
+    hostInterface = host;
+    onlySelected = selectedOnly;
+    engineContext = OpenExportEngine(host->MainWindow());
+    if (!engineContext) {
+        ShowMessage("QX Initialisation Problems", PluginTexts::MessageCaption);
+        return 1;
+    }
+
+    BeginExport();
+    ConvertScene();
+    SaveOptions();
+    FinishScene();
+
+    QXObjectIdList list;
+    exportContext->FillSaveList(&list, options.exportAnimationOnly, options.exportAsLevel);
+    AddNamedSelections(list);
+    QXAnimation* animation = exportContext->GetCurrentAnimation();
+    if (animation && options.alignAnimOnZ && (options.exportAsCharacter || options.exportAnimationOnly))
+        AlignAnimation(*animation);
+    RunPostPasses();
+    SaveScene(list);
+    if (options.reportLevel != 0)
+        ShowReportDialog(*this);
+
+    exportLog.reset();
+    exportContext.reset();
+    engineContext->ClearAll();
+    return 1;
+}
+
+void Max2Zko::BeginExport()
+{
+    // An earlier export with this object has left pointers to what is gone now.
+    indentDepth = 0;
+    groupStack.Clear();
+    aimTargets.Clear();
+    sceneMaterials.Clear();
+    instances.clear();
+    textureNameMap.Clear();
+
+    exportContext = std::make_unique<GeExportContext>(engineContext, true);
+    if (options.ReportToFile) {
+        exportLog = std::make_unique<GeFileLog>(options.ReportFilename.CStr());
+        if (!exportLog->Open())
+            exportLog.reset();
+    }
+    exportContext->SetLog(exportLog.get());
+
+    unitScale = 1.0f;
+    if (options.unitIsMeter) {
+        ComputeUnitScale();
+        Report(ReportLevel::Steps, "Scene rescaled to 1 unit = 1 meter\r\n");
+    }
+    const Interval range = hostInterface->AnimationRange();
+    animationStart = static_cast<float>(range.start);
+    animationEnd = static_cast<float>(range.end);
+    frameFactor = 1.0f / static_cast<float>(GetTicksPerFrame());
+}
+
+void Max2Zko::ComputeUnitScale()
+{
+    const MasterUnit unit = GetMasterUnitInfo();
+    // Inches, feet, miles, millimetres, centimetres, metres, kilometres.
+    constexpr float Metres[] = {0.0254f, 0.3048f, 1609.344f, 0.001f, 0.01f, 1.0f, 1000.0f};
+    const bool known = unit.type >= 0 && unit.type < static_cast<int>(std::size(Metres));
+    unitScale = unit.scale * (known ? Metres[unit.type] : 1.0f);
+}
+
+void Max2Zko::CountNodesAndMaterials(const Node& node)
+{
+    nodeCount++;
+    if (node.material && (!onlySelected || node.selected))
+        sceneMaterials.Add(node.material);
+    for (int i = 0; i < node.ChildCount(); i++)
+        CountNodesAndMaterials(*node.Child(i));
+}
+
+void Max2Zko::ConvertScene()
+{
+    progressShown = hostInterface->ProgressStart(
+        PluginTexts::Exporting, true, [](void*) { return 0; }, nullptr);
+    Node& root = *hostInterface->RootNode();
+    nodeCount = 0;
+    nodesDone = 0;
+    CountNodesAndMaterials(root);
+
+    if (options.exportAsLevel) {
+        Report(ReportLevel::Steps, "---------Exporting Environment and Atmosphere Settings----------\r\n");
+        ConvertEnvironment();
+    }
+    Report(ReportLevel::Steps, "---------Exporting materials----------\r\n");
+    ConvertSceneMaterials();
+
+    Report(ReportLevel::Steps, "\r\n-----------Exporting objects-----------\r\n");
+    hostInterface->SetCancel(false);
+    for (int i = 0; i < root.ChildCount();) {
+        const bool isWhole = ConvertNode(*root.Child(i++));
+        if (isWhole && (i == root.ChildCount() || !hostInterface->GetCancel()))
+            continue;
+        Report(ReportLevel::Steps, "Canceled by user at object %d\r\n", i);
+        break;
+    }
+    AttachTargets();
+    const GeEnvironment& environment = exportContext->GetEnvironment();
+    if (environment.fogMode != QXFogMode::None && !environment.startingCamera)
+        ReportNotConverted("range of the fog, which needs the camera", options.startingCameraName.CStr());
+
+    Report(ReportLevel::Steps, "\r\n------ Exporting animated meshes ------\r\n");
+    ConvertAnimatedMeshes(root);
+
+    // The materials that stand for channels without one are of no more use.
+    if (options.forceAllUVs)
+        for (GeSourceKey channel = 1; channel <= GeMeshDesc::MaxChannels; channel++)
+            exportContext->DeleteObject(exportContext->FindMaterial(channel));
+    if (progressShown)
+        hostInterface->ProgressEnd();
+    progressShown = false;
+}
+
+void Max2Zko::ConvertAnimatedMeshes(Node& node)
+{
+    if (!onlySelected || node.selected)
+        ConvertDeformation(node);
+    for (int i = 0; i < node.ChildCount(); i++)
+        ConvertAnimatedMeshes(*node.Child(i));
+}
+
+void Max2Zko::FinishScene()
+{
+    if (QXAnimation* animation = exportContext->CreateAnimation(options.animationName.CStr()))
+        animation->ResizeLength((animationEnd - animationStart) * frameFactor);
+    if (options.exportAsCharacter) {
+        Report(ReportLevel::Steps, "\r\nCreating character : %s\r\n", options.characterName.CStr());
+        if (!exportContext->CreateCharacter(options.characterName.CStr()))
+            Report(ReportLevel::Always, "Not created: character %s\r\n", options.characterName.CStr());
+    }
+    exportContext->SetSplitByMultilayer(options.splitMesh);
+}
+
+void Max2Zko::AddNamedSelections(QXObjectIdList& list)
+{
+    if (!options.SelectionAsGroup)
+        return;
+    Report(ReportLevel::Steps, "\r\n----------- Exporting Named Selections -----------\r\n");
+    const auto* sets = InterfaceOf<SelectionSetManager>(hostInterface);
+    for (int i = 0; sets && i < sets->SetCount(); i++) {
+        auto* group =
+            static_cast<QXGroup*>(engineContext->CreateObject(QXClassIds::Group, sets->SetName(i).c_str()));
+        if (!group)
+            continue;
+        for (int j = 0; j < sets->NodeCount(i); j++) {
+            if (RQX3dEntity* entity = FindNodeEntity(sets->NodeAt(i, j)))
+                group->AddObject(entity);
+        }
+        if (group->GetObjectCount() > 0)
+            list.PrependObject(group);
+    }
+}
+
+void Max2Zko::RunPostPasses()
+{
+    Report(ReportLevel::Steps, "\n---------- Post Process ------------\n");
+    const auto check = [this](const char* pass, int changes) {
+        if (changes < 0)
+            Report(ReportLevel::Always, "Not done: %s\r\n", pass);
+    };
+    GeExportContext& scene = *exportContext;
+    if (unitScale != 1.0f)
+        check("rescaling of the scene", scene.RescaleScene(unitScale));
+    if (options.usePower2)
+        check("resizing of textures",
+              scene.ResizeTexturesToPowerOfTwo(options.resizeMethod, options.force1x1Ratio));
+    if (options.DASITexture)
+        check("sharing of identical textures", scene.ShareIdenticalTextures());
+    if (options.DASIMaterial)
+        check("sharing of identical materials", scene.ShareIdenticalMaterials());
+    if (options.DASIMesh)
+        check("sharing of identical meshes", scene.ShareIdenticalMeshes());
+    if (options.DASIAnimation)
+        check("sharing of identical animations", scene.ShareIdenticalAnimations());
+    if (options.LOD)
+        check("levels of detail", scene.FindNamedLODGlobal("LOD", 1));
+    if (options.ReadChannels)
+        check("channel settings", scene.ReadChannelSettings(options.ReadChannelsFilename.CStr()));
+
+    QXAnimation* animation = scene.GetCurrentAnimation();
+    if (!animation)
+        return; // nothing in the scene is animated
+    if (options.ignore1KeyAnimation)
+        check("removal of animations with one key", scene.RemoveSingleKeyControllers(animation));
+    if (options.reduceRedondantKeys)
+        check("reduction of keys", scene.ReduceKeys(animation, options.reduceKeysThreshold));
+    if (options.reduceRedondantBlendShapesKeys)
+        check("reduction of blend-shape keys",
+              scene.ReduceBlendShapeKeys(animation, options.reduceBlendShapesKeysThreshold));
+}
+
+void Max2Zko::SaveScene(QXObjectIdList& list)
+{
+    engineContext->SetBitmapSaveOptions(options.storeOnlyTextureFileName ? 1 : 0);
+    constexpr int Compressed = 8;
+    engineContext->SetFileWriteMode(options.compressionLevel != 0 ? Compressed : 0);
+    if (options.compressionLevel != 0)
+        engineContext->SetCompressionLevel(options.compressionLevel);
+
+    constexpr std::uint32_t SaveAll = 0xFFFFFFFF;
+    const std::unique_ptr<QXSceneFile> file = engineContext->CreateSceneFile();
+    QXResult result = file->BeginSave(fileName.CStr(), SaveAll);
+    if (result == QXResults::Ok) {
+        file->AddObjects(list, SaveAll);
+        result = file->CompleteSave();
+    }
+    Report(ReportLevel::Steps, "\r\n");
+    if (result == QXResults::Ok) {
+        Report(ReportLevel::Steps, "File saved succesfully\r\n");
+        return;
+    }
+    // Without a report the user would take a failure for a success.
+    const char* reason = QXErrorMessage(result);
+    Report(ReportLevel::Always, "Error while saving file: %s\r\n", reason);
+    if (options.reportLevel == 0)
+        ShowMessage(std::string("Error while saving file: ") + reason, PluginTexts::MessageCaption);
+}

@@ -1,0 +1,281 @@
+// The host's materials, their maps and images become engine materials and textures.
+
+#include "maxplugin/Max2Zko.h"
+
+#include "Sources/objects/QXClassRegistry.h"
+#include "export/GeMaterialDesc.h"
+#include "export/GeMeshDesc.h"
+#include "export/GeTextureLayers.h"
+#include "geometry/material/QXMaterial.h"
+#include "geometry/material/QXTexture.h"
+#include "mathlib/files/QXPathSplitter.h"
+#include "maxplugin/LightmapShader.h"
+#include "platform/host/HostClassIds.h"
+#include "platform/host/HostMaterials.h"
+
+#include <bit>
+
+namespace {
+constexpr JxColor White{1.0f, 1.0f, 1.0f, 1.0f};
+
+JxColor ToColor(const Color& color, float factor, float alpha)
+{
+    return {color.r * factor, color.g * factor, color.b * factor, alpha};
+}
+
+/// Materials of other classes have nothing that could be shown.
+bool IsKnownClass(const Material& material)
+{
+    for (const ClassId& known : {StandardMaterialClass, MultiMaterialClass, ShellMaterialClass,
+                                 BlendMaterialClass, CompositeMaterialClass}) {
+        if (material.Class() == known)
+            return true;
+    }
+    return false;
+}
+
+void BlendByAlpha(GeMaterialDesc& description)
+{
+    description.alphaBlend = true;
+    description.sourceBlend = QXBlendFactor::SourceAlpha;
+    description.destBlend = QXBlendFactor::InverseSourceAlpha;
+}
+
+/// What the material itself says, without its maps.
+void DescribeSurface(const StandardMaterial& material, GeMaterialDesc& description)
+{
+    const float alpha = 1.0f - material.transparency;
+    description.diffuse = ToColor(material.diffuse, 1.0f, alpha);
+    description.specular = ToColor(material.specular, material.specularLevel, 1.0f);
+    description.ambient = ToColor(material.ambient, 1.0f, 1.0f);
+    description.emissive = material.shader && material.shader->selfIlluminationColorOn
+                               ? ToColor(material.shader->selfIlluminationColor, 1.0f, 1.0f)
+                               : ToColor(material.diffuse, material.selfIllumination, alpha);
+    description.power = material.glossiness * 100.0f;
+    description.twoSided = material.twoSided;
+    description.fillMode = material.wireframe ? QXFillMode::Wireframe : QXFillMode::Solid;
+    description.shadeMode = material.shading == Shading::Constant ? QXShadeMode::Flat : QXShadeMode::Gouraud;
+    if (material.transparency != 0.0f) {
+        BlendByAlpha(description);
+        description.depthWrite = false;
+    }
+}
+
+bool IsPowerOfTwo(int size)
+{
+    return size > 0 && std::has_single_bit(static_cast<unsigned>(size));
+}
+} // namespace
+
+void Max2Zko::ConvertSceneMaterials()
+{
+    if (options.forceAllUVs) {
+        const GeMaterialDesc plain;
+        for (int channel = 1; channel <= GeMeshDesc::MaxChannels; channel++) {
+            JxString name;
+            name.PrintFormatted("Default Channel %d", channel);
+            exportContext->CreateMaterial(&plain, name.CStr(), static_cast<GeSourceKey>(channel));
+        }
+    }
+    for (Material* material : sceneMaterials)
+        ConvertMaterial(*material);
+    DropUnmaskedTextures();
+}
+
+QXMaterial* Max2Zko::ConvertMaterial(Material& material)
+{
+    const char* name = material.name.c_str();
+    Report(ReportLevel::Steps, "%s...", name);
+    if (QXMaterial* known = exportContext->FindMaterial(GeKeyOf(&material)))
+        return known;
+
+    GeMaterialDesc description;
+    bool hasMask = false;
+    if (material.Class() == StandardMaterialClass) {
+        auto& standard = static_cast<StandardMaterial&>(material);
+        DescribeSurface(standard, description);
+        if (const std::optional<LightmapShader> shader = ReadLightmapShader(standard))
+            DescribeLightmapShader(standard, *shader, description);
+        else
+            hasMask = DescribeMaps(standard, description);
+    }
+
+    const GeTextureLayers layers = ConvertSubMaterials(material);
+    if (material.Class() == MultiMaterialClass)
+        return nullptr;
+    if (material.Class() == CompositeMaterialClass) {
+        if (layers.base)
+            exportContext->AddTextureLayers(layers);
+        return nullptr;
+    }
+
+    QXMaterial* converted = exportContext->CreateMaterial(&description, name, GeKeyOf(&material));
+    converted->SetTextureMinFilter(QXFilterMode::LinearMipLinear);
+    if (QXTexture* texture = converted->GetTexture())
+        texture->SetMipmapped(true);
+    TextureTransform transform;
+    if (ReadTextureTransform(&material, transform)) {
+        if (transform.mirrorU && transform.mirrorV)
+            converted->SetTextureAddressMode(QXAddressMode::Mirror);
+        if (transform.cropOn && (transform.uOffset != 0.0f || transform.uTiling != 1.0f ||
+                                 transform.vOffset != 0.0f || transform.vTiling != 1.0f))
+            Report(ReportLevel::Steps,
+                   "\r\nCropping and (tiling or mirroring) are used on this texture\r\n and may generate "
+                   "incorrect results in Quillmar\r\n");
+    }
+    if (hasMask && options.alphaRefEnabled) {
+        converted->SetAlphaTest(true);
+        converted->SetAlphaRef(static_cast<std::uint8_t>(options.alphaRef));
+        converted->SetAlphaFunc(QXCompareFunction::GreaterEqual);
+    }
+    if (IsKnownClass(material))
+        Report(ReportLevel::Steps, "Done\r\n");
+    else
+        ReportPartNotConverted("material", material.name);
+    return converted;
+}
+
+GeTextureLayers Max2Zko::ConvertSubMaterials(const Material& material)
+{
+    if (material.Class() == ShellMaterialClass && material.SubMaterialCount() > 1) {
+        Material* baked = material.SubMaterial(1);
+        const bool showsBaked = options.shellMaterialExportBoth || ShownByShell(material) == baked;
+        if (baked && showsBaked && !IsLightmapAlone(*baked))
+            ConvertMaterial(*baked);
+    }
+    GeTextureLayers layers;
+    for (int i = 0; i < material.SubMaterialCount(); i++) {
+        Material* part = material.SubMaterial(i);
+        QXMaterial* converted = part ? ConvertMaterial(*part) : nullptr;
+        if (i == 0) {
+            layers.base = converted;
+        } else if (converted) {
+            layers.AddStage(converted, true, true);
+            const TextureMap* map = part->Map(StandardMap::Diffuse);
+            if (map && map->explicitCoordinates)
+                layers.stages.Back().channel = map->mapChannel;
+        }
+    }
+    return layers;
+}
+
+// Maps
+
+const BitmapTexture* ImageMap(const Material& material, int index)
+{
+    const TextureMap* map = material.Map(index);
+    return map && map->Class() == BitmapTextureClass ? static_cast<const BitmapTexture*>(map) : nullptr;
+}
+
+bool IsLightmapAlone(const Material& material)
+{
+    return material.Class() == StandardMaterialClass && !material.IsMapOn(StandardMap::Diffuse) &&
+           material.IsMapOn(StandardMap::SelfIllumination);
+}
+
+QXTexture* Max2Zko::FileTexture(const std::string& file, GeSourceKey key)
+{
+    return exportContext->GetOrCreateTexture(BMMGetFullFilename(file).c_str(), nullptr, key);
+}
+
+QXTexture* Max2Zko::MapTexture(StandardMaterial& material, int index, float& amount)
+{
+    amount = material.MapAmount(index);
+    const BitmapTexture* map = ImageMap(material, index);
+    if (!map)
+        return nullptr;
+    const char* file = map->file.name.c_str();
+    QXTexture* texture = FileTexture(map->file.name, GeKeyOf(map));
+    if (!map->bitmap) {
+        Report(ReportLevel::Steps, "\r\n%s : file not found...\r\n", file);
+        return texture;
+    }
+    const int width = map->bitmap->Width();
+    const int height = map->bitmap->Height();
+    if (!IsPowerOfTwo(width) || !IsPowerOfTwo(height))
+        Report(
+            ReportLevel::Steps,
+            "\r\nWarning %s :w:%d - h:%d\r\nThe width and height of the bitmap must be a power of 2 (2,4,8 "
+            "... 256,512)\r\n",
+            file, width, height);
+    // The host reads more kinds of files than the engine.
+    if (!texture || texture->SlotCount() == 0)
+        ReportPartNotConverted("image", map->file.name);
+    return texture;
+}
+
+bool Max2Zko::DescribeMaps(StandardMaterial& material, GeMaterialDesc& description)
+{
+    float amount = 0;
+    const bool hasDiffuse = material.IsMapOn(StandardMap::Diffuse);
+    const bool hasLight = material.IsMapOn(StandardMap::SelfIllumination);
+    if (hasDiffuse && hasLight && ImageMap(material, StandardMap::SelfIllumination)) {
+        description.mainTexture = MapTexture(material, StandardMap::SelfIllumination, amount);
+        AddLightmapMaterial(material, description, (material.name + "_Lightmap").c_str());
+    }
+    const int mainMap = hasDiffuse ? StandardMap::Diffuse : StandardMap::SelfIllumination;
+    if (hasDiffuse || hasLight)
+        description.mainTexture = MapTexture(material, mainMap, amount);
+
+    const bool hasMask =
+        options.exportAlphaMap && description.mainTexture && material.IsMapOn(StandardMap::Opacity);
+    if (hasMask) {
+        description.mainTexture = MaskTexture(material, *description.mainTexture);
+        description.diffuse.a = 1.0f;
+        BlendByAlpha(description);
+    }
+
+    const auto set = [&](const char* name, QXParameter* value) {
+        description.SetEffectParameter(name, value);
+    };
+    GeExportContext& scene = *exportContext;
+    if (material.IsMapOn(StandardMap::Bump)) {
+        description.effect.effectName = "Environment Bump Map";
+        const QXTexture* bumps = MapTexture(material, StandardMap::Bump, amount);
+        set("Bump Texture", scene.CreateObjectParameter(bumps, QXClassIds::Texture));
+        set("Amplitude", scene.CreateFloatParameter(amount));
+        set("EnvMap Combine", scene.CreateStringParameter("Add"));
+        set("EnvMap TexGen", scene.CreateStringParameter("Chrome"));
+    }
+    if (material.IsMapOn(StandardMap::Reflection)) {
+        description.effect.effectName = "Combine 2 Textures";
+        const QXTexture* reflection = MapTexture(material, StandardMap::Reflection, amount);
+        set("Texture 1", scene.CreateObjectParameter(reflection, QXClassIds::Texture));
+        set("Combine", scene.CreateStringParameter("Add"));
+        set("TexGen", scene.CreateStringParameter("Chrome"));
+    }
+    return hasMask;
+}
+
+QXMaterial* Max2Zko::AddLightmapMaterial(const StandardMaterial& material, const GeMaterialDesc& description,
+                                         const char* name)
+{
+    // The complement of a material's key stands for its lightmap.
+    QXMaterial* lightmap = exportContext->CreateMaterial(&description, name, ~GeKeyOf(&material));
+    lightmap->SetTextureMinFilter(QXFilterMode::LinearMipLinear);
+    if (description.mainTexture)
+        description.mainTexture->SetMipmapped(true);
+    return lightmap;
+}
+
+void Max2Zko::DescribeLightmapShader(StandardMaterial& material, const LightmapShader& shader,
+                                     GeMaterialDesc& description)
+{
+    if (shader.diffuseOn) {
+        description.mainTexture = FileTexture(shader.diffuseFile, 0);
+        description.emissive = White;
+        if (!textureNameMap.Contains(shader.diffuseFile.c_str()))
+            textureNameMap.Insert(shader.diffuseFile.c_str(), &material);
+    }
+    if (!shader.lightmapOn)
+        return;
+    description.power = 0.0f;
+    GeMaterialDesc light;
+    light.diffuse = light.ambient = light.emissive = White;
+    light.twoSided = description.twoSided;
+    light.fillMode = description.fillMode;
+    light.shadeMode = description.shadeMode;
+    light.mainTexture = FileTexture(shader.lightmapFile, 0);
+    AddLightmapMaterial(material, light, QXPathSplitter(shader.lightmapFile.c_str()).NamePart())
+        ->SetTextureAddressMode(QXAddressMode::Clamp);
+}

@@ -1,0 +1,467 @@
+#include "maxplugin/Max2Zko.h"
+
+#include "entities/RQX3dEntity.h"
+#include "export/GeExportContext.h"
+#include "export/GeMeshDesc.h"
+#include "geometry/mesh/QXMesh.h"
+#include "maxplugin/ExtendedChannel.h"
+#include "maxplugin/HostAxes.h"
+#include "maxplugin/LightmapShader.h"
+#include "maxplugin/MeshCorners.h"
+#include "platform/host/HostClassIds.h"
+#include "platform/host/HostGeometry.h"
+#include "platform/host/HostMaterials.h"
+#include "platform/host/HostModifiers.h"
+#include "platform/host/HostScene.h"
+
+#include <cmath>
+
+namespace {
+constexpr int FirstFurtherChannel = 2; // of the host's mesh
+constexpr int MostFurtherChannels = 7;
+constexpr int VertexWeights = 1; // channel of the vertex data
+
+/// The sub-material for a face, or the material itself when it has none.
+Material* PartForFace(Material* material, int faceMaterialId)
+{
+    const int count = material != nullptr ? material->SubMaterialCount() : 0;
+    if (count == 0)
+        return material;
+    Material* part = material->SubMaterial(
+        static_cast<int>(static_cast<unsigned>(faceMaterialId) % static_cast<unsigned>(count)));
+    return part != nullptr ? part : material;
+}
+
+/// The map whose image the material shows.
+const TextureMap* ShownMap(const Material& material)
+{
+    return material.Map(IsLightmapAlone(material) ? StandardMap::SelfIllumination : StandardMap::Diffuse);
+}
+
+bool IsStandardWithLightmap(const Material& material)
+{
+    return material.Class() == StandardMaterialClass && material.IsMapOn(StandardMap::Diffuse) &&
+           material.IsMapOn(StandardMap::SelfIllumination);
+}
+} // namespace
+
+/// Builds the description of one mesh. Everything of a corner stands in the order 0, 2, 1: the engine's axes
+/// turn the faces round.
+class Max2Zko::MeshDescriber
+{
+public:
+    MeshDescriber(Max2Zko& exporter, Node& node, GeMeshDesc& description)
+        : exporter(exporter), node(node), description(description), offset(ObjectOffsetMatrix(node))
+    {}
+
+    void AddPoints(const Mesh& mesh);
+    void AddFaces(const Mesh& mesh);
+    void AddFurtherChannels(const Mesh& mesh);
+    void AddColors(const Mesh& mesh);
+    void AddNormals(Mesh& mesh);
+
+private:
+    /// What applies to all faces of one material id.
+    struct FaceMaterial
+    {
+        Material* host = nullptr;
+        QXMaterial* engine = nullptr;
+        Material* layer = nullptr; ///< the part of a shell that lies over the other
+        bool coordinatesFromLayer = false;
+        TextureTransform transform;
+        bool hasTransform = false;
+    };
+
+    FaceMaterial ResolveFace(int materialId);
+    /// The channel that the face's image reads; null when its corners are all (0, 0).
+    const MapChannel* CoordinateChannel(const Mesh& mesh, const FaceMaterial& material, int materialId) const;
+    bool AddMaterialChannel(const Mesh& mesh, int hostChannel, int channel, const ResolvedMaterial& material);
+    bool AddExtendedChannel(const Mesh& mesh, int hostChannel, int channel, const std::string* property);
+
+    Max2Zko& exporter;
+    Node& node;
+    GeMeshDesc& description;
+    Matrix3 offset;
+    bool hasLightmap = true;
+};
+
+void Max2Zko::MeshDescriber::AddPoints(const Mesh& mesh)
+{
+    description.points.Reserve(mesh.VertexCount());
+    for (const Point3& vertex : mesh.vertices)
+        description.points.PushBack(SwapAxes(vertex * offset));
+}
+
+Max2Zko::MeshDescriber::FaceMaterial Max2Zko::MeshDescriber::ResolveFace(int materialId)
+{
+    FaceMaterial face;
+    ResolvedMaterial resolved = exporter.ResolveMaterial(node.material, materialId, 0);
+    face.host = resolved.material;
+    if (node.material != nullptr && node.material->Class() == ShellMaterialClass) {
+        if (exporter.options.shellMaterialExportBoth) {
+            face.layer = node.material->SubMaterial(0);
+        } else {
+            face.layer = ShownByShell(*node.material);
+            face.coordinatesFromLayer = true;
+            hasLightmap = face.layer != nullptr &&
+                          (IsStandardWithLightmap(*face.layer) || ReadLightmapShader(*face.layer));
+        }
+        if (face.layer != nullptr)
+            resolved.key = exporter.ResolveMaterial(face.layer, materialId, 0).key;
+    }
+    face.engine = exporter.exportContext->FindMaterial(resolved.key);
+    face.hasTransform = ReadTextureTransform(face.host, face.transform);
+    return face;
+}
+
+const MapChannel* Max2Zko::MeshDescriber::CoordinateChannel(const Mesh& mesh, const FaceMaterial& material,
+                                                            int materialId) const
+{
+    const MapChannel* standard = mesh.Map(MapChannelNumber::DefaultCoordinates);
+    if (standard == nullptr || standard->vertices.empty())
+        return nullptr;
+    if (material.coordinatesFromLayer && material.layer != nullptr) {
+        const TextureMap* map = ShownMap(*PartForFace(material.layer, materialId));
+        return map != nullptr && map->explicitCoordinates ? mesh.Map(map->mapChannel) : nullptr;
+    }
+    const Material* shown =
+        material.layer != nullptr ? PartForFace(material.layer, materialId) : material.host;
+    const TextureMap* map = shown != nullptr ? ShownMap(*shown) : nullptr;
+    return map != nullptr ? mesh.Map(map->mapChannel) : standard;
+}
+
+void Max2Zko::MeshDescriber::AddFaces(const Mesh& mesh)
+{
+    description.faces.Reserve(mesh.FaceCount());
+    description.uvs[0].Reserve(3 * mesh.FaceCount());
+    description.uvFaces[0].Reserve(mesh.FaceCount());
+
+    FaceMaterial material;
+    const MapChannel* coordinates = nullptr;
+    bool isFaceMapped = false;
+    int lastId = -1;
+    for (int f = 0; f < mesh.FaceCount(); ++f) {
+        const Face& face = mesh.faces[static_cast<std::size_t>(f)];
+        if (f == 0 || face.materialId != lastId) {
+            lastId = face.materialId;
+            material = ResolveFace(lastId);
+            coordinates = CoordinateChannel(mesh, material, lastId);
+            isFaceMapped = material.host != nullptr &&
+                           (material.host->Requirements() & MaterialRequirements::FaceMap) != 0;
+        }
+        const FaceCorners& vertices = face.vertices;
+        description.AddFace(static_cast<int>(vertices[0]), static_cast<int>(vertices[2]),
+                            static_cast<int>(vertices[1]), material.engine);
+
+        std::array<TextureCoordinates, 3> corners{};
+        if (isFaceMapped)
+            corners = FaceMapCoordinates(face);
+        else if (coordinates != nullptr)
+            corners = ReadCorners(*coordinates, f);
+        for (TextureCoordinates& corner : corners) {
+            ApplyTextureTransform(corner, material.transform, material.hasTransform);
+            description.AddUV(corner.u, corner.v, 0);
+        }
+        description.AddChannelFace(3 * f, 3 * f + 1, 3 * f + 2, 0);
+    }
+}
+
+void Max2Zko::MeshDescriber::AddFurtherChannels(const Mesh& mesh)
+{
+    if (mesh.faces.empty())
+        return;
+    int made = 0;
+    for (int channel = FirstFurtherChannel; channel < mesh.ChannelCount() && made < MostFurtherChannels;
+         ++channel) {
+        const MapChannel* map = mesh.Map(channel);
+        if (map == nullptr || map->vertices.empty())
+            continue;
+        const ResolvedMaterial material =
+            exporter.ResolveMaterial(node.material, mesh.faces.front().materialId, channel);
+        const std::string* property = node.UserProperty("MapChannel:" + std::to_string(channel));
+        const bool isNamed = property != nullptr && !property->empty() && *property != "-none-";
+        bool added = false;
+        if (isNamed)
+            added = AddExtendedChannel(mesh, channel, made + 1, property);
+        else if (material.material == nullptr)
+            added = exporter.options.forceAllUVs && AddExtendedChannel(mesh, channel, made + 1, nullptr);
+        else
+            added = (exporter.options.forceAllUVs || hasLightmap) &&
+                    AddMaterialChannel(mesh, channel, made + 1, material);
+        if (added) {
+            description.channelNumbers.PushBack(channel);
+            ++made;
+        }
+    }
+}
+
+bool Max2Zko::MeshDescriber::AddMaterialChannel(const Mesh& mesh, int hostChannel, int channel,
+                                                const ResolvedMaterial& material)
+{
+    QXMaterial* engineMaterial = exporter.exportContext->FindMaterial(material.key);
+    if (engineMaterial == nullptr)
+        return false;
+    description.AddMaterialChannel(engineMaterial);
+    TextureTransform transform;
+    const bool hasTransform = ReadTextureTransform(material.material, transform);
+    const MapChannel& map = *mesh.Map(hostChannel);
+    for (int f = 0; f < mesh.FaceCount(); ++f) {
+        std::array<TextureCoordinates, 3> corners = ReadCorners(map, f);
+        for (TextureCoordinates& corner : corners) {
+            ApplyTextureTransform(corner, transform, hasTransform);
+            description.AddUV(corner.u, corner.v, channel);
+        }
+        description.AddChannelFace(3 * f, 3 * f + 1, 3 * f + 2, channel);
+    }
+    return true;
+}
+
+bool Max2Zko::MeshDescriber::AddExtendedChannel(const Mesh& mesh, int hostChannel, int channel,
+                                                const std::string* property)
+{
+    const MapChannel& map = *mesh.Map(hostChannel);
+    ExtendedChannel format;
+    if (property != nullptr) {
+        int badComponent = -1;
+        format = ParseExtendedChannel(*property, badComponent);
+        if (badComponent >= 0)
+            exporter.Report(
+                ReportLevel::Always,
+                "Unknown character '%c' at for component %d. Please check the naming convention of the "
+                "channel in Tools/ChannelInfo.\r\n",
+                format.unknownCharacter, badComponent);
+        if (format.dimension == 0) {
+            exporter.Report(ReportLevel::Steps, "\r\nInvalid Extended channel %d.", hostChannel);
+            return false;
+        }
+        exporter.Report(ReportLevel::Verbose,
+                        "\r\nExtended Channel%d Created. name= %s, type= float%d (%c,%c,%c,%c)", hostChannel,
+                        property->c_str(), format.dimension, format.Letter(0), format.Letter(1),
+                        format.Letter(2), format.Letter(3));
+    } else {
+        format = FindVaryingComponents(map, mesh.FaceCount());
+        if (format.dimension == 0) {
+            exporter.Report(ReportLevel::Steps, "\r\nInvalid Extended channel. All components were equals.");
+            return false;
+        }
+        exporter.Report(ReportLevel::Verbose,
+                        "\r\nNo Material Detected. Exporting a FLOAT%d extended channel.", format.dimension);
+    }
+    if (!description.AddExtendedChannel(format.dimension))
+        return false;
+    for (int f = 0; f < mesh.FaceCount(); ++f) {
+        for (const int corner : EngineCornerOrder) {
+            const Point3 value = CornerValue(map, f, corner);
+            description.AddUV(JxVec4{format.Value(0, value), 1.0f - format.Value(1, value),
+                                     format.Value(2, value), format.Value(3, value)},
+                              channel);
+        }
+        description.AddChannelFace(3 * f, 3 * f + 1, 3 * f + 2, channel);
+    }
+    return true;
+}
+
+void Max2Zko::MeshDescriber::AddColors(const Mesh& mesh)
+{
+    const MapChannel* colors = mesh.Map(MapChannelNumber::VertexColor);
+    if (colors == nullptr || colors->vertices.empty())
+        return;
+    const MapChannel* alphas = mesh.Map(MapChannelNumber::VertexAlpha);
+    for (std::size_t i = 0; i < colors->vertices.size(); ++i) {
+        const Point3& color = colors->vertices[i];
+        const bool hasAlpha = alphas != nullptr && i < alphas->vertices.size();
+        description.colors.PushBack(
+            JxColor(color.x, color.y, color.z, hasAlpha ? alphas->vertices[i].x : 1.0f));
+    }
+    for (const FaceCorners& face : colors->faces)
+        description.AddColorFace(static_cast<int>(face[0]), static_cast<int>(face[2]),
+                                 static_cast<int>(face[1]));
+}
+
+void Max2Zko::MeshDescriber::AddNormals(Mesh& mesh)
+{
+    if (mesh.normalSpec.AnySpecified())
+        mesh.normalSpec.Build(mesh);
+    for (int f = 0; f < mesh.FaceCount(); ++f) {
+        for (const int corner : EngineCornerOrder)
+            description.normals.PushBack(SwapAxes(offset.TransformVector(ShownNormal(mesh, f, corner))));
+        description.AddNormalFace(3 * f, 3 * f + 1, 3 * f + 2);
+    }
+}
+
+void Max2Zko::ConvertMesh(Node& node, RQX3dEntity& entity)
+{
+    // Without the Morpher the host gives the base shape.
+    SuspendedModifiers morpher;
+    morpher.Suspend(FindModifier(node, MorpherClass).modifier);
+
+    const HostObject* object = node.Evaluate(0).object;
+    if (object == nullptr || object->SuperClass() != GeometrySuperClass)
+        return;
+    Evaluated<TriObject> source = EvalTriObject(node, 0);
+    if (source == nullptr)
+        return;
+    const char* name = node.name.c_str();
+    QXMesh* shared = FindInstanceMesh(object, node.material);
+    if (shared != nullptr && FindSkin(node).modifier == nullptr) {
+        entity.SelectMesh(shared, true);
+        CopyShapeWeights(node, entity);
+        Report(ReportLevel::Steps, "%sMesh Instance : %s.....", Indentation().CStr(), name);
+        return;
+    }
+
+    source->mesh.BuildNormals();
+    const bool hasColors = source->mesh.Map(MapChannelNumber::VertexColor) != nullptr;
+    if (hasColors && (source->mesh.vertices.empty() || source->mesh.faces.empty()))
+        return;
+    Report(ReportLevel::Steps, "%sMesh : %s.....", Indentation().CStr(), name);
+    Report(ReportLevel::DetailedSteps, "\r\n%s%d Max Vertices, %d Faces", Indentation().CStr(),
+           source->mesh.VertexCount(), source->mesh.FaceCount());
+
+    GeMeshDesc description(hasColors);
+    MeshDescriber describer(*this, node, description);
+    describer.AddPoints(source->mesh);
+    describer.AddFaces(source->mesh);
+    describer.AddFurtherChannels(source->mesh);
+    describer.AddColors(source->mesh);
+    describer.AddNormals(source->mesh);
+
+    if (!morpher.IsEmpty()) {
+        source.reset();
+        morpher.Resume();
+        source = EvalTriObject(node, 0);
+        if (source == nullptr)
+            return;
+        source->mesh.BuildNormals();
+    }
+    if (options.ExportBlendShapes)
+        ConvertBlendShapes(node, source->mesh, description);
+
+    description.BuildVertices(true);
+    QXMesh* mesh =
+        exportContext->CreateMesh(&description, (node.name + "_Mesh").c_str(), GeKeyOf(&node), true);
+    if (mesh == nullptr)
+        return;
+    entity.SelectMesh(mesh, true);
+    for (int i = 0; i < description.blendShapeNames.Count(); ++i)
+        entity.SetShapeWeight(i, description.BlendShapeWeight(i));
+    AddInstanceRecord(object, node.material, mesh);
+    if (options.deactivateMeshChannels)
+        mesh->ActivateAllChannels(false);
+    Report(ReportLevel::Verbose, "\r\n%s=> %d Vertices for mesh %s", Indentation().CStr(),
+           mesh->GetVertexCount(), name);
+
+    const std::vector<float>* weights = source->mesh.VertexData(VertexWeights);
+    if (weights == nullptr || weights->empty())
+        return;
+    mesh->SetVertexWeightCount(mesh->GetVertexCount());
+    for (int i = 0; i < mesh->GetVertexCount() && i < description.vertices.Count(); ++i) {
+        const auto point = static_cast<std::size_t>(description.vertices[i].pointIndex);
+        mesh->SetVertexWeight(i, point < weights->size() ? (*weights)[point] : 0.0f);
+    }
+}
+
+void Max2Zko::AddInstanceRecord(const HostObject* object, const Material* material, QXMesh* mesh)
+{
+    instances.insert({{object, material}, mesh});
+}
+
+QXMesh* Max2Zko::FindInstanceMesh(const HostObject* object, const Material* material) const
+{
+    const auto found = instances.find({object, material});
+    return found != instances.end() ? found->second : nullptr;
+}
+
+Point3 Max2Zko::CornerNormal(const Mesh& mesh, int face, const RenderVertex& vertex)
+{
+    const bool isSpecified = (vertex.flags & RenderVertex::SpecifiedNormal) != 0;
+    if (isSpecified && !vertex.normals.empty())
+        return vertex.normals.front().normal;
+    const std::uint32_t group = mesh.faces[static_cast<std::size_t>(face)].smoothingGroups;
+    if (vertex.normals.empty() || group == 0)
+        return mesh.FaceNormal(face);
+    if (vertex.normals.size() == 1)
+        return vertex.normals.front().normal;
+    Point3 normal = mesh.FaceNormal(face);
+    for (const RenderNormal& candidate : vertex.normals) {
+        if ((candidate.smoothingGroups & group) != 0)
+            normal = candidate.normal;
+    }
+    return normal;
+}
+
+Point3 Max2Zko::ShownNormal(const Mesh& mesh, int face, int corner)
+{
+    if (mesh.normalSpec.AnySpecified())
+        return mesh.normalSpec.Normal(face, corner).Normalized();
+    const FaceCorners& vertices = mesh.faces[static_cast<std::size_t>(face)].vertices;
+    const auto vertex = static_cast<int>(vertices[static_cast<std::size_t>(corner)]);
+    return CornerNormal(mesh, face, mesh.RenderVertexAt(vertex));
+}
+
+std::array<TextureCoordinates, 3> Max2Zko::FaceMapCoordinates(const Face& face)
+{
+    // By pattern of visible edges: the hidden edge, and how far each table is turned.
+    constexpr int HiddenEdge[] = {0, 1, 0, 2, 0, 1, 0, 2};
+    constexpr int TurnsOfLower[] = {2, 0, 2, 0, 2, 1, 2, 0};
+    constexpr int TurnsOfUpper[] = {0, 0, 0, 1, 0, 2, 0, 1};
+    constexpr TextureCoordinates Lower[] = {{0, 0}, {1, 1}, {1, 0}};
+    constexpr TextureCoordinates Upper[] = {{0, 1}, {1, 1}, {0, 0}};
+
+    const std::uint32_t pattern = face.visibleEdges & Face::AllEdges;
+    const int hidden = HiddenEdge[pattern];
+    const int previous = (hidden + 2) % 3;
+    const bool isLower =
+        face.vertices[static_cast<std::size_t>(previous)] < face.vertices[static_cast<std::size_t>(hidden)];
+    const auto& table = isLower ? Lower : Upper;
+    const int start = 2 - hidden + (isLower ? TurnsOfLower : TurnsOfUpper)[pattern];
+    return {table[start % 3], table[(start + 1) % 3], table[(start + 2) % 3]};
+}
+
+bool Max2Zko::ReadTextureTransform(const Material* material, TextureTransform& transform)
+{
+    constexpr int CropBlock = 1;
+    constexpr int CropOn = 6;
+
+    if (material == nullptr || material->Class() != StandardMaterialClass ||
+        !material->IsMapOn(StandardMap::Diffuse) ||
+        material->Map(StandardMap::Diffuse)->Class() != BitmapTextureClass)
+        return false;
+    const auto& map = static_cast<const BitmapTexture&>(*material->Map(StandardMap::Diffuse));
+    transform = {};
+    transform.wrapU = (map.tiling & TilingFlags::WrapU) != 0;
+    transform.wrapV = (map.tiling & TilingFlags::WrapV) != 0;
+    transform.mirrorU = (map.tiling & TilingFlags::MirrorU) != 0;
+    transform.mirrorV = (map.tiling & TilingFlags::MirrorV) != 0;
+    transform.uOffset = map.uOffset;
+    transform.vOffset = map.vOffset;
+    transform.uTiling = map.uTiling;
+    transform.vTiling = map.vTiling;
+    transform.angle = map.angle;
+    if (const ParameterBlock* block = map.Block(CropBlock)) {
+        int isOn = 0;
+        block->Get(CropOn, isOn);
+        transform.cropOn = isOn != 0;
+        block->Get(0, transform.cropU);
+        block->Get(1, transform.cropV);
+        block->Get(2, transform.cropWidth);
+        block->Get(3, transform.cropHeight);
+    }
+    return true;
+}
+
+void Max2Zko::ApplyTextureTransform(TextureCoordinates& coordinates, const TextureTransform& transform,
+                                    bool apply)
+{
+    coordinates.v = 1.0f - coordinates.v;
+    if (!apply)
+        return;
+    if (transform.cropOn) {
+        if (!std::isnan(transform.cropU) && !std::isnan(transform.cropWidth))
+            coordinates.u = coordinates.u * transform.cropWidth + transform.cropU;
+        if (!std::isnan(transform.cropV) && !std::isnan(transform.cropHeight))
+            coordinates.v = coordinates.v * transform.cropHeight + transform.cropV;
+    }
+    coordinates.u = (coordinates.u - 0.5f) * transform.uTiling + 0.5f - transform.uOffset;
+    coordinates.v = (coordinates.v - 0.5f) * transform.vTiling + 0.5f + transform.vOffset;
+}

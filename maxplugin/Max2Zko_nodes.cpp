@@ -1,0 +1,247 @@
+#include "maxplugin/Max2Zko.h"
+
+#include "behavior/scenes/QXGroup.h"
+#include "entities/RQX3dEntity.h"
+#include "export/GeExportContext.h"
+#include "maxplugin/HostAxes.h"
+#include "maxplugin/ViewRotation.h"
+#include "platform/host/HostClassIds.h"
+#include "platform/host/HostControllers.h"
+#include "platform/host/HostInterface.h"
+#include "platform/host/HostObjects.h"
+#include "platform/host/HostScene.h"
+
+namespace {
+constexpr std::uint32_t Hidden = 0;
+constexpr std::uint32_t Shown = 1;
+constexpr int GroupIndentation = 2; // blanks
+
+bool IsMirrored(const JxMat4& matrix)
+{
+    return JxDotVec3(JxCrossVec3(matrix.GetRow(0), matrix.GetRow(1)), matrix.GetRow(2)) < 0.0f;
+}
+
+bool IsController(const Node& node, ClassId classId)
+{
+    return node.transform != nullptr && node.transform->Class() == classId;
+}
+
+bool IsBiped(const Node& node)
+{
+    return IsController(node, FootstepControllerClass) || IsController(node, BipedSlaveControllerClass) ||
+           IsController(node, BipedBodyControllerClass);
+}
+} // namespace
+
+bool Max2Zko::ConvertNode(Node& node)
+{
+    const auto convertChildren = [&] {
+        for (int i = 0; i < node.ChildCount(); ++i) {
+            if (!ConvertNode(*node.Child(i)))
+                return false;
+        }
+        return true;
+    };
+    if (onlySelected && !node.selected)
+        return convertChildren();
+
+    ++nodesDone;
+    if (progressShown && nodeCount > 0)
+        hostInterface->ProgressUpdate(
+            static_cast<int>(100.0f * static_cast<float>(nodesDone) / static_cast<float>(nodeCount)));
+    if (hostInterface->GetCancel())
+        return false;
+
+    const int outerIndent = indentDepth;
+    const bool opensGroup = node.groupHead && !options.groupToPlace;
+    if (opensGroup) {
+        QXGroup* group = exportContext->CreateGroup(node.name.c_str(), GeKeyOf(&node));
+        if (!groupStack.IsEmpty())
+            groupStack.Back()->AddObject(group);
+        groupStack.PushBack(group);
+    }
+    if (const HostObject* object = node.Evaluate(0).object) {
+        switch (object->SuperClass()) {
+        case GeometrySuperClass:
+            ConvertGeometryNode(node);
+            break;
+        case CameraSuperClass:
+            ConvertCamera(node);
+            break;
+        case LightSuperClass:
+            ConvertLight(node);
+            break;
+        case ShapeSuperClass:
+            if (options.splinesAsDummies)
+                ConvertHelperNode(node);
+            else
+                ConvertCurve(node);
+            break;
+        case HelperSuperClass:
+            ConvertHelperNode(node);
+            break;
+        default:
+            break;
+        }
+    }
+    if (!convertChildren())
+        return false;
+    if (opensGroup)
+        groupStack.Resize(groupStack.Count() - 1);
+    indentDepth = outerIndent;
+    return true;
+}
+
+void Max2Zko::ConvertGeometryNode(Node& node)
+{
+    const HostObject* object = node.Evaluate(0).object;
+    if (object == nullptr || object->Class() == TargetObjectClass)
+        return; // targets are made with their camera or light
+
+    const char* name = node.name.c_str();
+    RQX3dEntity* entity = options.exportAsCharacter ? exportContext->CreateBodyPart(name, GeKeyOf(&node))
+                                                    : exportContext->Create3dObject(name, GeKeyOf(&node));
+    if (entity == nullptr) {
+        ReportNotConverted("node", node.name);
+        return;
+    }
+    PlaceEntity(node, *entity);
+
+    const bool isBiped = IsBiped(node);
+    if ((!isBiped && object->Class() != BoneObjectClass) || options.saveBipedGeom) {
+        if (object->Class() == PatchObjectClass)
+            ConvertPatchMesh(node, *entity);
+        else
+            ConvertMesh(node, *entity);
+    } else {
+        Report(ReportLevel::Steps, "%sBiped Object: %s.....", Indentation().CStr(), name);
+    }
+    if (isBiped && !options.saveBipedGeom)
+        entity->SetVisibility(Hidden);
+    if (IsController(node, FootstepControllerClass))
+        entity->SetName("FloorRef");
+    if (options.exportAnimation)
+        ConvertNodeAnimation(node, *entity);
+    Report(ReportLevel::Steps, "...Done\r\n");
+}
+
+void Max2Zko::ConvertHelperNode(Node& node)
+{
+    const HostObject* object = node.Evaluate(0).object;
+    const char* name = node.name.c_str();
+    const std::string kind = [&]() -> std::string {
+        if (node.groupHead)
+            return options.groupToPlace ? "Place" : "Group";
+        return object != nullptr ? object->ClassName() : "Dummy";
+    }();
+    RQX3dEntity* entity = nullptr;
+    if (node.groupHead && options.groupToPlace)
+        entity = exportContext->CreatePlace(name, GeKeyOf(&node));
+    else if (options.exportAsCharacter)
+        entity = exportContext->CreateBodyPart(name, GeKeyOf(&node));
+    else
+        entity = exportContext->CreateEntity(name, GeKeyOf(&node));
+
+    Report(ReportLevel::Steps, "%s%s : %s.....", Indentation().CStr(), kind.c_str(), name);
+    if (entity != nullptr) {
+        PlaceEntity(node, *entity);
+        if (options.exportAnimation)
+            ConvertNodeAnimation(node, *entity);
+        Report(ReportLevel::Steps, "Done\r\n");
+    } else {
+        ReportPartNotConverted("helper", node.name);
+    }
+    if (node.groupHead)
+        indentDepth += GroupIndentation;
+}
+
+void Max2Zko::PlaceEntity(Node& node, RQX3dEntity& entity)
+{
+    const HostObject* object = node.Evaluate(0).object;
+    if (object == nullptr)
+        return;
+    const Matrix3 hostMatrix = node.NodeMatrix(0);
+    const JxMat4 matrix = IsView(&entity) ? ToEngineViewMatrix(hostMatrix) : ToEngineMatrix(hostMatrix);
+    if (IsMirrored(matrix)) {
+        Report(ReportLevel::Steps, "\r\nWarning Indirect Matrix detected for %s object...\r\n",
+               entity.GetName());
+        Report(ReportLevel::Steps, "\r\nAnimation may not be correct for this object...\r\n");
+    }
+    entity.SetWorldTransform(matrix, true);
+
+    entity.SetVisibility(node.hidden ? Hidden : Shown);
+    const bool isVisibleKind = object->SuperClass() == GeometrySuperClass &&
+                               object->Class() != BoneObjectClass && object->Class() != BipedObjectClass;
+    if (options.hideHelpers && !isVisibleKind)
+        entity.SetVisibility(Hidden);
+    if (!options.groupToPlace && !groupStack.IsEmpty())
+        groupStack.Back()->AddObject(&entity);
+
+    if (node.Parent() == nullptr || node.Parent()->IsRoot())
+        return;
+    entity.AttachToParent(FindNodeEntity(node.Parent()), true);
+}
+
+void Max2Zko::PlaceTarget(Node& node, RQX3dEntity& entity)
+{
+    PlaceEntity(node, entity);
+    aimTargets.Insert(&node, &entity);
+}
+
+void Max2Zko::AttachTargets()
+{
+    for (const auto& target : aimTargets) {
+        if (RQX3dEntity* parent = FindNodeEntity(target.key->Parent()))
+            target.value->AttachToParent(parent, true);
+        for (int i = 0; i < target.key->ChildCount(); ++i) {
+            if (RQX3dEntity* child = FindNodeEntity(target.key->Child(i)))
+                child->AttachToParent(target.value, true);
+        }
+    }
+}
+
+RQX3dEntity* Max2Zko::FindNodeEntity(const Node* node) const
+{
+    const GeSourceKey key = GeKeyOf(node);
+    if (RQX3dEntity* entity = exportContext->FindEntity(key))
+        return entity;
+    if (RQX3dEntity* camera = exportContext->FindCamera(key))
+        return camera;
+    if (RQX3dEntity* light = exportContext->FindLight(key))
+        return light;
+    RQX3dEntity* const* target = aimTargets.FindValue(node);
+    return target != nullptr ? *target : nullptr;
+}
+
+JxMat4 Max2Zko::ToEngineMatrix(const Matrix3& matrix)
+{
+    JxMat4 result;
+    result.SetRow(0, SwapAxes(matrix.rows[0]));
+    result.SetRow(1, SwapAxes(matrix.rows[2]));
+    result.SetRow(2, SwapAxes(matrix.rows[1]));
+    result.SetRow(3, SwapAxes(matrix.rows[3]));
+    return result;
+}
+
+// The host's cameras and lights look down their negative Z axis.
+JxMat4 Max2Zko::ToEngineViewMatrix(const Matrix3& matrix)
+{
+    JxMat4 result;
+    const Point3 axes[] = {matrix.rows[0], matrix.rows[1], -matrix.rows[2]};
+    for (int row = 0; row < 3; ++row) {
+        JxVec3 axis = SwapAxes(axes[row]);
+        axis.Normalize();
+        result.SetRow(row, axis);
+    }
+    result.SetRow(3, SwapAxes(matrix.rows[3]));
+    return result;
+}
+
+Matrix3 Max2Zko::ObjectOffsetMatrix(const Node& node)
+{
+    Matrix3 matrix;
+    matrix.PreTranslate(node.offsetPosition);
+    matrix.PreRotateMatrix(node.offsetRotation);
+    matrix.ApplyScaling(node.offsetScale);
+    return matrix;
+}

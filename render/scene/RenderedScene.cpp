@@ -1,0 +1,287 @@
+#include "render/scene/RenderedScene.h"
+
+#include "Sources/QXEngineContext.h"
+#include "Sources/objects/QXObjectCast.h"
+#include "entities/RQXCamera.h"
+#include "entities/RQXLight.h"
+#include "entities/sprites/RQX2dEntity.h"
+#include "geometry/material/QXMaterial.h"
+#include "render/RQXRenderContext.h"
+#include "render/rasterizer/QXRenderStates.h"
+
+#include <cmath>
+
+namespace {
+
+constexpr std::uint32_t OwnObjectFlags = QXObjectFlags::WorkingObject | QXObjectFlags::InterfaceObject |
+                                         QXObjectFlags::NeverSaved | QXObjectFlags::SurvivesClearAll;
+constexpr float SmallestNearClip = 0.1f;
+
+} // namespace
+
+RenderedScene::RenderedScene(RQXRenderContext& owner) : owner(owner)
+{
+    renderContext = &owner;
+    QXEngineContext* const context = owner.GetContext();
+    if (context == nullptr)
+        return;
+    if (QXObject* viewpointObject =
+            context->CreateObject(QXClassIds::Entity3d, "InternalRenderedSceneViewPoint")) {
+        viewpointObject->AddObjectFlags(OwnObjectFlags);
+        viewpointEntity = viewpointObject->GetId();
+        entities.PushBack(viewpointObject);
+    }
+    if (auto* material =
+            static_cast<QXMaterial*>(context->CreateObject(QXClassIds::Material, "Background Material"))) {
+        material->AddObjectFlags(OwnObjectFlags);
+        backgroundMaterial = material->GetId();
+        constexpr JxColor black{0.0f, 0.0f, 0.0f, 1.0f};
+        material->SetDiffuse(black);
+        material->SetAmbient(black);
+        material->SetSpecular(black);
+        material->SetEmissive(black);
+    }
+}
+
+RenderedScene::~RenderedScene()
+{
+    QXEngineContext* const context = owner.GetContext();
+    if (context == nullptr || context->IsClearingAll())
+        return;
+    for (const QXObjectId id : {viewpointEntity, backgroundMaterial}) {
+        if (QXObject* object = context->GetObject(id))
+            context->DestroyObject(object);
+    }
+}
+
+QXMaterial* RenderedScene::GetBackgroundMaterial() const
+{
+    const QXEngineContext* const context = owner.GetContext();
+    return context != nullptr
+               ? QXCastObject<QXMaterial>(context->GetObject(backgroundMaterial), QXClassIds::Material)
+               : nullptr;
+}
+
+RQX3dEntity* RenderedScene::GetViewpoint() const
+{
+    const QXEngineContext* const context = owner.GetContext();
+    return context != nullptr
+               ? QXCastObject<RQX3dEntity>(context->GetObject(viewpointEntity), QXClassIds::Entity3d)
+               : nullptr;
+}
+
+// Objects
+
+void RenderedScene::AddObject(RQXRenderObject& object)
+{
+    if (QXObjectDerivesFrom(&object, QXClassIds::Entity3d)) {
+        entities.PushBack(&object);
+        if (QXObjectDerivesFrom(&object, QXClassIds::Camera))
+            cameras.PushBack(&object);
+        else if (QXObjectDerivesFrom(&object, QXClassIds::Light))
+            lights.PushBack(&object);
+    } else if (auto* entity = QXCastObject<RQX2dEntity>(&object, QXClassIds::Entity2d)) {
+        entities2d.PushBack(entity);
+        if (entity->GetParent2D() == nullptr)
+            entity->SetParent2D(nullptr); // into the list of its layer's root
+    }
+}
+
+void RenderedScene::RemoveObject(RQXRenderObject& object)
+{
+    for (QXObjectPtrArray* list : {&entities, &cameras, &lights, &entities2d})
+        list->EraseValue(&object);
+    if (camera == &object)
+        camera = nullptr;
+    if (auto* entity = QXCastObject<RQX2dEntity>(&object, QXClassIds::Entity2d))
+        LeaveRootList(*entity);
+}
+
+/// Unless another render context still shows the entity.
+void RenderedScene::LeaveRootList(RQX2dEntity& entity) const
+{
+    if (entity.GetParent2D() == nullptr && entity.GetContextMask() == 0)
+        entity.LeaveHolder();
+}
+
+void RenderedScene::Reset()
+{
+    if (owner.GetContext() != nullptr && !owner.GetContext()->IsClearingAll()) {
+        for (QXObject* object : entities)
+            static_cast<RQXRenderObject*>(object)->LeaveContext(&owner);
+        for (QXObject* object : entities2d) {
+            auto* const entity = static_cast<RQX2dEntity*>(object);
+            entity->LeaveContext(&owner);
+            LeaveRootList(*entity);
+        }
+    }
+    for (QXObjectPtrArray* list : {&entities, &cameras, &lights, &entities2d})
+        list->Clear();
+    camera = nullptr;
+}
+
+void RenderedScene::DropPendingDeletions()
+{
+    for (QXObjectPtrArray* list : {&entities, &cameras, &lights, &entities2d})
+        list->DropDeleted();
+    if (camera != nullptr && camera->IsMarkedForDeletion())
+        camera = nullptr;
+}
+
+// The camera
+
+void RenderedScene::TakeCameraProjection()
+{
+    QXViewProjection projection;
+    projection.isPerspective = camera->GetProjectionKind() == RQXCamera::Perspective;
+    projection.viewAngle = camera->GetViewAngle();
+    projection.orthoZoom = camera->GetOrthoZoom();
+    projection.nearClip = camera->GetNearClip() > 0.0f ? camera->GetNearClip() : SmallestNearClip;
+    projection.farClip = camera->GetFarClip();
+    owner.SetProjection(projection);
+}
+
+void RenderedScene::RefreshFromCamera()
+{
+    RQX3dEntity* const viewpointNow = GetViewpoint();
+    if (camera == nullptr || viewpointNow == nullptr)
+        return;
+    viewpointNow->SetWorldTransform(camera->GetWorldTransform());
+    TakeCameraProjection();
+    UpdateViewRect(false, 0);
+}
+
+/// For cameras and lights that have a target.
+template <class Aiming>
+static void TurnToTarget(Aiming& entity)
+{
+    if (const RQX3dEntity* target = entity.GetAimTarget())
+        entity.AimAt({}, target);
+}
+
+void RenderedScene::PrepareFrameCamera(std::uint32_t options)
+{
+    for (QXObject* object : cameras)
+        TurnToTarget(*static_cast<RQXCamera*>(object));
+    for (QXObject* object : lights) {
+        if (auto& light = *static_cast<RQXLight*>(object); light.GetLightKind() != QXLightDesc::Point)
+            TurnToTarget(light);
+    }
+
+    RQX3dEntity* const viewpointNow = GetViewpoint();
+    if (camera == nullptr || viewpointNow == nullptr) {
+        owner.UpdateProjection(false);
+        return;
+    }
+    viewpointNow->SetWorldTransform(camera->GetWorldTransform());
+    if (camera->HasObjectFlags(QXObjectFlags::UpToDate)) {
+        owner.UpdateProjection(false);
+        return;
+    }
+    TakeCameraProjection();
+    if ((options & QXRenderOptions::CameraAspect) != 0)
+        UpdateViewRect(true, options);
+    else
+        owner.UpdateProjection(true);
+    camera->AddObjectFlags(QXObjectFlags::UpToDate);
+}
+
+void RenderedScene::UpdateViewRect(bool force, std::uint32_t options)
+{
+    if ((options & QXRenderOptions::GivenMask) == 0)
+        options = owner.GetRenderOptions();
+    const bool mayChangeView = camera != nullptr &&
+                               (owner.GetRenderOptions() & QXRenderOptions::CameraAspect) != 0 &&
+                               (camera->GetEntityFlags() & QX3dEntityFlags::KeepsViewRectangle) == 0;
+    if (mayChangeView) {
+        const int width = owner.GetWidth();
+        const int height = owner.GetHeight();
+        QXViewport view{0, 0, width, height, owner.GetViewport().minDepth, owner.GetViewport().maxDepth};
+        if ((options & QXRenderOptions::CameraAspect) != 0) {
+            int aspectWidth = 0;
+            int aspectHeight = 0;
+            camera->GetAspect(aspectWidth, aspectHeight);
+            const float aspect = static_cast<float>(aspectWidth) / static_cast<float>(aspectHeight);
+            if (aspect * static_cast<float>(height) < static_cast<float>(width)) {
+                view.width = static_cast<int>(static_cast<float>(height) * aspect);
+                view.x = (width - view.width) / 2;
+            } else {
+                view.height = static_cast<int>(static_cast<float>(width) / aspect);
+                view.y = (height - view.height) / 2;
+            }
+        }
+        if (owner.TakeViewport(view))
+            force = true;
+    }
+    if (force)
+        owner.UpdateProjection(true);
+}
+
+void RenderedScene::PrepareCameraMatrices()
+{
+    QXRasterizerContext* const rasterizer = owner.GetRasterizerContext();
+    const RQX3dEntity* const viewpointNow = GetViewpoint();
+    if (rasterizer == nullptr)
+        return;
+    rasterizer->SetTransform(QXTransformKind::World, JxIdentityMatrix);
+    rasterizer->SetTransform(QXTransformKind::View,
+                             viewpointNow != nullptr ? viewpointNow->GetWorldToLocal() : JxIdentityMatrix);
+    SetUpLights(*rasterizer);
+}
+
+void RenderedScene::SetUpLights(QXRasterizerContext& rasterizer)
+{
+    for (std::uint32_t i = 0; i < lightCount; ++i)
+        rasterizer.EnableLight(i, false);
+    lightCount = 0;
+    for (const QXObject* object : lights) {
+        if (lightCount < QXRasterizerContext::LightCount &&
+            static_cast<const RQXLight*>(object)->SetupRasterizerLight(rasterizer, lightCount))
+            ++lightCount;
+    }
+    rasterizer.WriteRenderState(QXRenderStateId::Ambient, ambientLight);
+}
+
+/// The viewpoint looks through the box of a window in the scene, as wide or narrow as it is from there.
+void RenderedScene::ApplyWindowProjection(const RQX3dEntity& window)
+{
+    RQX3dEntity* const viewpointNow = GetViewpoint();
+    JxVec3 eye;
+    window.PointFromFrame(eye, viewpointNow->GetWorldTransform().GetRow(3));
+    const JxBox& box = window.GetOwnLocalBox();
+    // No view leads through a window seen from its edge.
+    if (eye.z == 0.0f || box.max.x == box.min.x || box.max.y == box.min.y) {
+        owner.UpdateProjection(false);
+        return;
+    }
+    JxMat4 frame = viewpointNow->GetWorldTransform();
+    for (int row = 0; row < 3; ++row)
+        frame.SetRow(row, window.GetWorldTransform().GetRow(row));
+    viewpointNow->SetWorldTransform(frame);
+    camera->SetWorldTransform(frame, true);
+
+    const QXViewProjection& projection = owner.GetProjection();
+    float scale = projection.nearClip / std::abs(eye.z);
+    if (!projection.isPerspective)
+        scale /= projection.orthoZoom / 2;
+    const float left = (box.min.x - eye.x) * scale;
+    const float right = (box.max.x - eye.x) * scale;
+    const float top = (box.max.y - eye.y) * scale;
+    const float bottom = (box.min.y - eye.y) * scale;
+    JxMat4 matrix;
+    if (projection.isPerspective) {
+        matrix =
+            JxMat4::MakeProjectionFromRect(left, right, top, bottom, projection.nearClip, projection.farClip);
+    } else {
+        const float depth = projection.farClip - projection.nearClip;
+        matrix[0][0] = 2.0f / (right - left);
+        matrix[1][1] = 2.0f / (top - bottom);
+        matrix[2][2] = 1.0f / depth;
+        matrix.SetRow(3, {-(right + left) / (right - left), -(top + bottom) / (top - bottom),
+                          -projection.nearClip / depth});
+    }
+    QXRasterizerContext& rasterizer = *owner.GetRasterizerContext();
+    rasterizer.SetTransform(QXTransformKind::Projection, matrix);
+    rasterizer.ApplyViewport(owner.GetViewport());
+    owner.InvalidateProjection();
+}

@@ -1,0 +1,97 @@
+#pragma once
+
+#include "Sources/objects/QXObjectArrays.h"
+#include "behavior/scenes/QXScene.h"
+#include "mathlib/JxTimer.h"
+#include "mathlib/math/JxMat4.h"
+#include "render/scene/SceneDrawing.h"
+
+class QXMaterial;
+class QXRasterizerContext;
+class RQX2dEntity;
+class RQXCamera;
+class RQXRenderContext;
+class RQXRenderObject;
+
+struct QXFogSettings
+{
+    QXFogMode mode = QXFogMode::None;
+    float start = 1.0f;
+    float end = 100.0f;
+    float density = 1.0f;
+    std::uint32_t color = 0; ///< A8R8G8B8
+};
+
+/// What a render context shows, and from where: its objects, its viewpoint and background, fog and ambient
+/// light. Draws a frame of it. Belongs to the render context.
+class RenderedScene final : public SceneDrawing
+{
+public:
+    explicit RenderedScene(RQXRenderContext& owner);
+    ~RenderedScene() override;
+
+    // Objects. The render context takes care that each is there once and knows it.
+
+    void AddObject(RQXRenderObject& object);
+    void RemoveObject(RQXRenderObject& object);
+    void Reset();
+    void DropPendingDeletions();
+
+    const QXObjectPtrArray& GetEntities() const { return entities; } ///< cameras and lights too
+    const QXObjectPtrArray& GetCameras() const { return cameras; }
+    const QXObjectPtrArray& GetLights() const { return lights; }
+
+    /// Null when somebody has destroyed it; the same for the viewpoint.
+    QXMaterial* GetBackgroundMaterial() const;
+    RQX3dEntity* GetViewpoint() const;
+
+    RQXCamera* GetCamera() const { return camera; }
+    void SetCamera(RQXCamera* newCamera) { camera = newCamera; }
+
+    QXFogSettings fog;
+    std::uint32_t ambientLight = 0xFF0F0F0F; ///< A8R8G8B8
+
+    // Steps of a frame
+
+    /// Puts the viewpoint to the attached camera and takes over its projection.
+    void RefreshFromCamera();
+    /// Turns cameras and lights to their targets, then does the same when the camera has changed. Takes
+    /// QXRenderOptions.
+    void PrepareFrameCamera(std::uint32_t options);
+    /// Gives the view the proportions of the camera, where the options ask for it. The projection is built
+    /// anew when that changes the view, or with force.
+    void UpdateViewRect(bool force, std::uint32_t options);
+    /// The rasterizer looks from the viewpoint and has all lights.
+    void PrepareCameraMatrices();
+    void Draw(std::uint32_t options);
+
+    // SceneDrawing
+
+    void DrawEntity(RQX3dEntity& entity, std::uint32_t drawFlags) override;
+    void NarrowView(const JxRect& pixels) override;
+    void RestoreView() override;
+
+private:
+    void TakeCameraProjection();
+    void ApplyRenderStates(QXRasterizerContext& rasterizer);
+    void SetUpLights(QXRasterizerContext& rasterizer);
+    void DrawLayer2d(std::uint32_t options, bool background);
+    void Draw3dScene(std::uint32_t options);
+    template <class Run>
+    void Time3dEntities(Run run);
+    void ApplyWindowProjection(const RQX3dEntity& window);
+    void LeaveRootList(RQX2dEntity& entity) const;
+
+    RQXRenderContext& owner;
+    QXObjectId backgroundMaterial = 0;
+    QXObjectId viewpointEntity = 0;
+    RQXCamera* camera = nullptr;
+    QXObjectPtrArray entities;
+    QXObjectPtrArray cameras;
+    QXObjectPtrArray lights;
+    QXObjectPtrArray entities2d;
+    std::uint32_t lightCount = 0; ///< switched on in the rasterizer
+    JxCycleTimer walkTimer;       ///< runs while no entity is being drawn
+    JxMat4 wholeProjection;       ///< to return to while the view is narrowed
+    bool isNarrowed = false;
+};
