@@ -18,7 +18,7 @@
 int QXLogSource = 0;
 
 namespace {
-void ComputeStartPaths(void* module)
+void QXComputeStartPaths(void* module)
 {
     char fileName[JxMaxPath];
     if (JxModuleFileName(module, fileName, sizeof(fileName)) == 0)
@@ -58,7 +58,7 @@ const char* QXGetPluginPath()
 QXResult QXStartEngine(void* module)
 {
     JxStartLibrary();
-    ComputeStartPaths(module != nullptr ? module : JxModuleHandle(nullptr));
+    QXComputeStartPaths(module != nullptr ? module : JxModuleHandle(nullptr));
     std::srand(static_cast<unsigned>(std::time(nullptr)));
     QXLogSource = JxLogger::Instance().RegisterSource("QX2");
     JxLogger::Instance().AddListener(JxListenerKinds::DebugOutput, "OUTPUTDEBUG LISTENER", QXLogSource);

@@ -58,13 +58,13 @@ bool SetDistance(JxVec3& target, const JxVec3& origin, float distance)
 
 } // namespace
 
-bool RQXKinematicChain::Joint::HasLimit(int axis) const
+bool RQXKinematicChain::QXChainJoint::HasLimit(int axis) const
 {
     constexpr std::uint32_t flags[] = {0, QXJointLimits::LimitsY, QXJointLimits::LimitsZ};
     return (limits.flags & flags[axis]) != 0;
 }
 
-bool RQXKinematicChain::Joint::IsWithinLimits(int axis, float angle) const
+bool RQXKinematicChain::QXChainJoint::IsWithinLimits(int axis, float angle) const
 {
     return !HasLimit(axis) || (angle >= limits.minimum[axis] && angle <= limits.maximum[axis]);
 }
@@ -223,7 +223,7 @@ QXResult RQXKinematicChain::SolveToward(const JxVec3* target, const RQX3dEntity*
         return result;
 
     JxArray<JxMat4> startPose(count);
-    for (const Joint& joint : joints)
+    for (const QXChainJoint& joint : joints)
         startPose.PushBack(joint.body->GetLocalTransform());
     const auto restore = [&] {
         for (int i = 0; i < count; ++i)
@@ -256,7 +256,7 @@ void RQXKinematicChain::CollectJoints(RQX3dEntity& end, int count)
     joints.Resize(count);
     RQX3dEntity* body = &end;
     for (int i = count - 1; i >= 0; --i, body = body->GetParentEntity()) {
-        Joint& joint = joints[i];
+        QXChainJoint& joint = joints[i];
         joint.body = body;
         if (const auto* const part = QXCastObject<RQXBodyPart>(body, QXClassIds::BodyPart))
             part->GetJointLimits(joint.limits);
@@ -315,7 +315,7 @@ QXResult RQXKinematicChain::SolveStep(const JxVec3& movement)
 {
     JxCycleTimer timer;
     timer.Start();
-    for (Joint& joint : joints) {
+    for (QXChainJoint& joint : joints) {
         joint.savedMatrix = joint.body->GetLocalTransform();
         joint.isLocked = {};
     }
@@ -328,7 +328,7 @@ QXResult RQXKinematicChain::SolveStep(const JxVec3& movement)
         }
         if (Turn(angles) || attempt > joints.Count())
             break;
-        for (const Joint& joint : joints)
+        for (const QXChainJoint& joint : joints)
             joint.body->SetLocalTransform(joint.savedMatrix);
         LockWorstAngle();
     }
@@ -346,7 +346,7 @@ JxArray<JxVec3> RQXKinematicChain::ComputeAngles(const JxVec3& movement) const
     std::array<JxArray<float>, 3> columns;
     bool anyFree = false;
     for (int i = 0; i < angleCount; ++i) {
-        const Joint& joint = joints[i / 3];
+        const QXChainJoint& joint = joints[i / 3];
         JxVec3 effect;
         if (joint.IsFree(i % 3)) {
             const JxMat4& world = joint.body->GetWorldTransform();
@@ -411,7 +411,7 @@ bool RQXKinematicChain::Turn(const JxArray<JxVec3>& angles)
 {
     bool isWithinLimits = true;
     for (int i = 0; i < angles.Count(); ++i) {
-        const Joint& joint = joints[i];
+        const QXChainJoint& joint = joints[i];
         JxMat4 matrix = joint.body->GetLocalTransform();
         const JxVec3 present = AnglesOf(matrix);
         for (int axis = 0; axis < 3; ++axis)
@@ -430,7 +430,7 @@ void RQXKinematicChain::LockWorstAngle()
     float worst = -1.0f;
     bool* locked = nullptr;
     for (int i = 0; i < joints.Count() - 1; ++i) {
-        Joint& joint = joints[i];
+        QXChainJoint& joint = joints[i];
         const JxVec3 angles = AnglesOf(joint.savedMatrix);
         for (int axis = 0; axis < 3; ++axis) {
             if (!joint.IsFree(axis) || !joint.HasLimit(axis))

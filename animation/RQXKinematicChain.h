@@ -35,7 +35,7 @@ public:
     QXResult SolveToward(const JxVec3* target, const RQX3dEntity* reference, RQX3dEntity* otherEnd) override;
 
 private:
-    struct Joint
+    struct QXChainJoint
     {
         RQX3dEntity* body = nullptr;
         QXJointLimits limits;
@@ -61,5 +61,5 @@ private:
 
     RQX3dEntity* startBody = nullptr;
     RQX3dEntity* endBody = nullptr;
-    JxArray<Joint> joints; ///< of the last solution, the start body first
+    JxArray<QXChainJoint> joints; ///< of the last solution, the start body first
 };

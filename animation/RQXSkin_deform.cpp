@@ -39,7 +39,7 @@ JxMat4 Chain(const JxMat4& first, const JxMat4& second)
 
 const JxMat4& WorldToView(const QXRenderContext& renderContext)
 {
-    const RQX3dEntity* const viewpoint = renderContext.GetViewpoint();
+    const RQX3dEntity* const viewpoint = renderContext.Viewpoint();
     return viewpoint != nullptr ? viewpoint->GetWorldToLocal() : JxIdentityMatrix;
 }
 
@@ -285,7 +285,7 @@ bool RQXSkin::CanSkinInHardware(const RQX3dEntity* entity, const QXRenderContext
     if (entity == nullptr || entity->GetActiveMesh() == nullptr || renderContext == nullptr ||
         IsPatchMesh(*entity->GetActiveMesh()))
         return false;
-    const QXRasterizerContext* const rasterizer = renderContext->GetRasterizerContext();
+    const QXRasterizerContext* const rasterizer = renderContext->RasterizerContext();
     if (rasterizer != nullptr &&
         rasterizer->GetDriver()->HasCapability(QXRasterizerCapabilityFlags::VertexBlending))
         return true;

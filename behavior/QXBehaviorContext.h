@@ -15,7 +15,7 @@ struct QXBehaviorContext
 };
 
 /// What the run function of a building block answers.
-struct QXBehaviorResults
+struct QXBehaviorResult
 {
     enum : int
     {

@@ -260,7 +260,7 @@ void DrawFrameInBatches(benchmark::State& state)
         view.AttachObject(entity);
     }
 
-    QXStateCache& states = view.GetRasterizerContext()->GetStateCache();
+    QXStateCache& states = view.RasterizerContext()->GetStateCache();
     const auto draw = [&](bool inBatches) {
         context.GetVariableManager()->SetIntValue("QX2_3D/BatchingDisable", !inBatches);
         states.ResetCounts();

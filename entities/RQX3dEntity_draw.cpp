@@ -21,7 +21,7 @@ namespace {
 /// Null when there is nothing to draw on.
 QXRasterizerContext* RasterizerOf(const QXRenderContext* renderContext)
 {
-    return renderContext != nullptr ? renderContext->GetRasterizerContext() : nullptr;
+    return renderContext != nullptr ? renderContext->RasterizerContext() : nullptr;
 }
 
 /// From the entity's frame to clip space, when the main render context looks from the viewpoint.
@@ -30,7 +30,7 @@ const JxMat4* FindClipMatrix(const RQX3dEntity& entity, const RQX3dEntity* viewp
     const QXEngineContext* const context = entity.GetContext();
     const QXRenderContext* const main = context != nullptr ? context->GetMainRenderContext() : nullptr;
     QXRasterizerContext* const rasterizer = RasterizerOf(main);
-    if (rasterizer == nullptr || viewpoint == nullptr || main->GetViewpoint() != viewpoint)
+    if (rasterizer == nullptr || viewpoint == nullptr || main->Viewpoint() != viewpoint)
         return nullptr;
     return &JxMultiplyMatrices(matrix, rasterizer->GetViewProjectionMatrix(), entity.GetWorldTransform());
 }
@@ -197,7 +197,7 @@ void RQX3dEntity::FileShape(QXRenderContext& renderContext, BatchPriorityGroup& 
 
 void RQX3dEntity::DrawDirectly(QXRenderContext& renderContext)
 {
-    QXRasterizerContext& rasterizer = *renderContext.GetRasterizerContext();
+    QXRasterizerContext& rasterizer = *renderContext.RasterizerContext();
     const bool isMirrored = (renderFlags & RenderFlags::Mirrored) != 0;
     std::uint32_t winding = 0;
     if (isMirrored) {

@@ -217,16 +217,16 @@ private:
     void ApplyLevelSettings(QXObjectIdList& list);
 
     // The split of meshes by layered materials
-    struct SplitGroup;
-    static void BuildSubMesh(QXMesh& source, QXMesh& target, SplitGroup& group);
+    struct GeSplitGroup;
+    static void BuildSubMesh(QXMesh& source, QXMesh& target, GeSplitGroup& group);
     static void ApplyTextureLayers(QXMesh& mesh, const GeTextureLayers& layers,
                                    const JxArray<int>& channelNumbers);
     static void RebuildSubSkin(QXSkin& whole, RQX3dEntity& entity, const RQX3dEntity& wholeEntity,
-                               const SplitGroup& group);
+                               const GeSplitGroup& group);
     static void SplitMorphAnimation(const QXObjectAnimation& source, QXObjectAnimation& target,
-                                    const SplitGroup& group);
+                                    const GeSplitGroup& group);
     void DistributeSubMeshes(RQX3dEntity& entity, const std::vector<QXMesh*>& pieces,
-                             const std::vector<SplitGroup>& groups);
+                             const std::vector<GeSplitGroup>& groups);
     int SplitMesh(QXMesh& mesh);
     void RemoveUnusedMaterials();
 

@@ -20,7 +20,7 @@
 #include <vector>
 
 /// The faces that become one mesh, and how its vertices are numbered.
-struct GeExportContext::SplitGroup
+struct GeExportContext::GeSplitGroup
 {
     const GeTextureLayers* layers = nullptr;
     std::vector<int> faces;
@@ -98,7 +98,7 @@ void CopyChannels(const QXMesh& from, QXMesh& to, const std::vector<int>& vertic
 } // namespace
 
 /// Fills the target with the group's part of the source.
-void GeExportContext::BuildSubMesh(QXMesh& source, QXMesh& target, SplitGroup& group)
+void GeExportContext::BuildSubMesh(QXMesh& source, QXMesh& target, GeSplitGroup& group)
 {
     group.numbers.assign(static_cast<std::size_t>(source.GetVertexCount()), -1);
     for (const int face : group.faces) {
@@ -211,7 +211,7 @@ void GeExportContext::ApplyTextureLayers(QXMesh& mesh, const GeTextureLayers& la
 
 /// Keeps the bones and vertices that the group uses.
 void GeExportContext::RebuildSubSkin(QXSkin& whole, RQX3dEntity& entity, const RQX3dEntity& wholeEntity,
-                                     const SplitGroup& group)
+                                     const GeSplitGroup& group)
 {
     std::vector<int> boneNumbers(static_cast<std::size_t>(whole.CountBones()) + 1, -1);
     std::vector<int> bones;
@@ -264,7 +264,7 @@ void GeExportContext::RebuildSubSkin(QXSkin& whole, RQX3dEntity& entity, const R
 
 /// Gives the target the group's part of each of the source's morph keys. They may be the same animation.
 void GeExportContext::SplitMorphAnimation(const QXObjectAnimation& source, QXObjectAnimation& target,
-                                          const SplitGroup& group)
+                                          const GeSplitGroup& group)
 {
     QXMorphController* from = source.FetchMorphController();
     std::vector<QXMorphKey> keys;
@@ -294,7 +294,7 @@ void GeExportContext::SplitMorphAnimation(const QXObjectAnimation& source, QXObj
 /// Shows the pieces wherever the whole mesh was seen. The entity keeps the first one; children of it show the
 /// others, each with its part of the skin and of the morph animations.
 void GeExportContext::DistributeSubMeshes(RQX3dEntity& entity, const std::vector<QXMesh*>& pieces,
-                                          const std::vector<SplitGroup>& groups)
+                                          const std::vector<GeSplitGroup>& groups)
 {
     std::vector<QXObjectAnimation*> morphs;
     for (int i = 0; i < entity.AnimationCount(); ++i) {
@@ -348,7 +348,7 @@ void GeExportContext::DistributeSubMeshes(RQX3dEntity& entity, const std::vector
 /// Answers the number of pieces; 0 for a mesh without layered materials.
 int GeExportContext::SplitMesh(QXMesh& mesh)
 {
-    std::vector<SplitGroup> parts;
+    std::vector<GeSplitGroup> parts;
     for (int i = 0; i < mesh.GetMaterialCount(); ++i) {
         const GeTextureLayers* const* layers = layersByBase.FindValue(GeKeyOf(mesh.GetMaterial(i)));
         if (mesh.GetMaterial(i) && layers)
@@ -370,7 +370,7 @@ int GeExportContext::SplitMesh(QXMesh& mesh)
     }
     for (int face = 0; face < mesh.GetFaceCount(); ++face) {
         // Faces without layers stay with the first piece.
-        const auto part = std::find_if(parts.begin(), parts.end(), [&](const SplitGroup& group) {
+        const auto part = std::find_if(parts.begin(), parts.end(), [&](const GeSplitGroup& group) {
             return group.layers->base == mesh.GetFaceMaterial(face);
         });
         (part != parts.end() ? *part : parts.front()).faces.push_back(face);

@@ -23,7 +23,7 @@ class Dialog;
 class GeFileLog;
 class QXMorphController;
 class StandardMaterial;
-struct LightmapShader;
+struct LightmapShaderParams;
 
 /// How much detail a message of the report brings. The option reportLevel tells how much is kept.
 struct ReportLevel
@@ -258,7 +258,7 @@ private:
     GeTextureLayers ConvertSubMaterials(const Material& material);
     /// Answers whether the alpha comes from an opacity map.
     bool DescribeMaps(StandardMaterial& material, GeMaterialDesc& description);
-    void DescribeLightmapShader(StandardMaterial& material, const LightmapShader& shader,
+    void DescribeLightmapShader(StandardMaterial& material, const LightmapShaderParams& shader,
                                 GeMaterialDesc& description);
     /// Makes the material that lays light over the given one.
     QXMaterial* AddLightmapMaterial(const StandardMaterial& material, const GeMaterialDesc& description,

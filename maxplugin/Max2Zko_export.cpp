@@ -17,6 +17,7 @@
 #include "maxplugin/ExportDialogs.h"
 #include "maxplugin/ExportEngine.h"
 #include "maxplugin/PluginTexts.h"
+#include "platform/host/HostDialogs.h"
 
 #include <iterator>
 

@@ -9,11 +9,9 @@
 #include "geometry/material/QXMaterial.h"
 #include "geometry/material/QXTexture.h"
 #include "mathlib/files/QXPathSplitter.h"
-#include "maxplugin/LightmapShader.h"
+#include "maxplugin/LightmapShaderParams.h"
 #include "platform/host/HostClassIds.h"
 #include "platform/host/HostMaterials.h"
-
-#include <bit>
 
 namespace {
 constexpr JxColor White{1.0f, 1.0f, 1.0f, 1.0f};
@@ -60,11 +58,6 @@ void DescribeSurface(const StandardMaterial& material, GeMaterialDesc& descripti
         description.depthWrite = false;
     }
 }
-
-bool IsPowerOfTwo(int size)
-{
-    return size > 0 && std::has_single_bit(static_cast<unsigned>(size));
-}
 } // namespace
 
 void Max2Zko::ConvertSceneMaterials()
@@ -94,7 +87,7 @@ QXMaterial* Max2Zko::ConvertMaterial(Material& material)
     if (material.Class() == StandardMaterialClass) {
         auto& standard = static_cast<StandardMaterial&>(material);
         DescribeSurface(standard, description);
-        if (const std::optional<LightmapShader> shader = ReadLightmapShader(standard))
+        if (const std::optional<LightmapShaderParams> shader = ReadLightmapShader(standard))
             DescribeLightmapShader(standard, *shader, description);
         else
             hasMask = DescribeMaps(standard, description);
@@ -192,7 +185,7 @@ QXTexture* Max2Zko::MapTexture(StandardMaterial& material, int index, float& amo
     }
     const int width = map->bitmap->Width();
     const int height = map->bitmap->Height();
-    if (!IsPowerOfTwo(width) || !IsPowerOfTwo(height))
+    if (!QXIsPowerOfTwo(width) || !QXIsPowerOfTwo(height))
         Report(
             ReportLevel::Steps,
             "\r\nWarning %s :w:%d - h:%d\r\nThe width and height of the bitmap must be a power of 2 (2,4,8 "
@@ -258,7 +251,7 @@ QXMaterial* Max2Zko::AddLightmapMaterial(const StandardMaterial& material, const
     return lightmap;
 }
 
-void Max2Zko::DescribeLightmapShader(StandardMaterial& material, const LightmapShader& shader,
+void Max2Zko::DescribeLightmapShader(StandardMaterial& material, const LightmapShaderParams& shader,
                                      GeMaterialDesc& description)
 {
     if (shader.diffuseOn) {

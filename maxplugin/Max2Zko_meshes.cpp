@@ -6,7 +6,7 @@
 #include "geometry/mesh/QXMesh.h"
 #include "maxplugin/ExtendedChannel.h"
 #include "maxplugin/HostAxes.h"
-#include "maxplugin/LightmapShader.h"
+#include "maxplugin/LightmapShaderParams.h"
 #include "maxplugin/MeshCorners.h"
 #include "platform/host/HostClassIds.h"
 #include "platform/host/HostGeometry.h"

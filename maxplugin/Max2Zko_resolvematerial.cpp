@@ -1,6 +1,6 @@
 #include "maxplugin/Max2Zko.h"
 
-#include "maxplugin/LightmapShader.h"
+#include "maxplugin/LightmapShaderParams.h"
 #include "platform/host/HostClassIds.h"
 #include "platform/host/HostMaterials.h"
 
@@ -61,7 +61,7 @@ ResolvedMaterial Max2Zko::ResolveMaterial(Material* material, int faceMaterialId
 ResolvedMaterial Max2Zko::ResolveStandardMaterial(StandardMaterial& material, int channel) const
 {
     const std::uintptr_t key = GeKeyOf(&material);
-    const std::optional<LightmapShader> shader = ReadLightmapShader(material);
+    const std::optional<LightmapShaderParams> shader = ReadLightmapShader(material);
     if (!shader) {
         if (channel == 0 || ShowsChannel(material.Map(StandardMap::Diffuse), channel))
             return {&material, key};

@@ -2,6 +2,7 @@
 
 #include "maxplugin/ExportDialogs.h"
 #include "maxplugin/Max2Zko.h"
+#include "platform/host/HostDialogs.h"
 
 namespace {
 

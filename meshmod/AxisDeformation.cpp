@@ -15,7 +15,7 @@
 #include <cmath>
 
 namespace {
-using Results = QXBehaviorResults;
+using Results = QXBehaviorResult;
 
 constexpr float Pi = 3.1415927410125732f;
 constexpr float QuarterTurn = 1.5707963705062866f;

@@ -11,7 +11,7 @@
 #include <algorithm>
 
 namespace {
-using Results = QXBehaviorResults;
+using Results = QXBehaviorResult;
 
 /// The output starts whether there is a target or not.
 template <class Act>
@@ -212,7 +212,7 @@ int RunLevelOfDetail(QXBehaviorContext& context)
     if (entity == nullptr)
         return Results::NoTarget;
     const RQX3dEntity* viewpoint =
-        context.renderContext != nullptr ? context.renderContext->GetViewpoint() : nullptr;
+        context.renderContext != nullptr ? context.renderContext->Viewpoint() : nullptr;
     if (viewpoint == nullptr || entity->MeshCount() == 0)
         return Results::RunAgain;
 

@@ -12,7 +12,7 @@
 #include <cstdlib>
 
 namespace {
-using Results = QXBehaviorResults;
+using Results = QXBehaviorResult;
 
 constexpr int LoopIn = 1;
 constexpr int LoopOut = 1;
@@ -142,7 +142,7 @@ int RunExplode(QXBehaviorContext& context)
     return Results::Done;
 }
 
-int QXExplodeCallback(QXBehaviorContext& context)
+int ExplodeCallback(QXBehaviorContext& context)
 {
     StandInOf(*context.behavior).Follow(static_cast<QXBehaviorMessage>(context.message));
     return 0;

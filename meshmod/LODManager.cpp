@@ -61,12 +61,12 @@ QXResult LODManager::RegisterAttribute()
     attributeType = attributes.RegisterAttributeType(AttributeName, LODOptions::ParameterType,
                                                      QXClassIds::Entity3d, QXAttributeFlags::Permanent);
     attributes.SetAttributeCategory(attributeType, CategoryName);
-    attributes.SetAttributeCallback(attributeType, AttributeChanged, this);
+    attributes.SetAttributeCallback(attributeType, LODAttributeCallback, this);
     return QXResults::Ok;
 }
 
 /// Completes new options by what the object is. While the scene plays, the object is chosen for at once.
-void LODManager::AttributeChanged(int, int set, QXBeObject* object, void* manager)
+void LODManager::LODAttributeCallback(int, int set, QXBeObject* object, void* manager)
 {
     auto* self = static_cast<LODManager*>(manager);
     if (!object || !self)
@@ -81,7 +81,7 @@ void LODManager::AttributeChanged(int, int set, QXBeObject* object, void* manage
     auto* entity = static_cast<RQX3dEntity*>(object);
     if (self->GetContext()->IsPlaying()) {
         if (self->active)
-            entity->AddBeforeDrawCallback(ChooseBeforeDraw, reinterpret_cast<std::intptr_t>(self));
+            entity->AddBeforeDrawCallback(LODChooseBeforeDraw, reinterpret_cast<std::intptr_t>(self));
         return;
     }
     if (entity->ClassId() == QXClassIds::Character)
@@ -114,7 +114,7 @@ void LODManager::AttachCallbacks(bool attach)
         GetContext()->GetAttributeManager()->GetObjectsWithAttribute(attributeType);
     for (QXBeObject* object : objects) {
         if (attach)
-            static_cast<RQX3dEntity*>(object)->AddBeforeDrawCallback(ChooseBeforeDraw,
+            static_cast<RQX3dEntity*>(object)->AddBeforeDrawCallback(LODChooseBeforeDraw,
                                                                      reinterpret_cast<std::intptr_t>(this));
         else
             RestoreFullDetail(object);
@@ -124,7 +124,7 @@ void LODManager::AttachCallbacks(bool attach)
 void LODManager::RestoreFullDetail(QXBeObject* object)
 {
     auto* entity = static_cast<RQX3dEntity*>(object);
-    entity->RemoveBeforeDrawCallback(ChooseBeforeDraw, reinterpret_cast<std::intptr_t>(this));
+    entity->RemoveBeforeDrawCallback(LODChooseBeforeDraw, reinterpret_cast<std::intptr_t>(this));
     if (const LODOptions* options = GetObjectOptions(object))
         ChooseDetail(entity, options->facesMag, 1.0f, *options);
 }
@@ -201,8 +201,8 @@ float LODManager::GetScreenPart(const QXRenderContext& renderContext, RQX3dEntit
     return squaredSize / (depth * depth) * projectionFactor;
 }
 
-void LODManager::ChooseBeforeDraw(QXRenderContext* renderContext, RQXRenderObject* object,
-                                  std::intptr_t manager)
+void LODManager::LODChooseBeforeDraw(QXRenderContext* renderContext, RQXRenderObject* object,
+                                     std::intptr_t manager)
 {
     auto* self = reinterpret_cast<LODManager*>(manager);
     auto* entity = static_cast<RQX3dEntity*>(object);
@@ -256,7 +256,7 @@ void LODManager::ChooseDetail(RQX3dEntity* entity, float level, float alpha, con
 /// For this frame. Batches are drawn later, when a fade has been taken back already.
 void LODManager::DrawAlone(RQX3dEntity& entity)
 {
-    entity.AddAfterDrawCallback(RestoreAfterDraw, reinterpret_cast<std::intptr_t>(this), true, true);
+    entity.AddAfterDrawCallback(LODRestoreAfterDraw, reinterpret_cast<std::intptr_t>(this), true, true);
 }
 
 /// Takes the mesh with the next higher number of faces. To leave the present one takes a tenth more.
@@ -339,7 +339,7 @@ void LODManager::EndFade(QXMesh& mesh)
 }
 
 /// Also called for entities that weren't faded.
-void LODManager::RestoreAfterDraw(QXRenderContext*, RQXRenderObject* object, std::intptr_t manager)
+void LODManager::LODRestoreAfterDraw(QXRenderContext*, RQXRenderObject* object, std::intptr_t manager)
 {
     auto* self = reinterpret_cast<LODManager*>(manager);
     auto* entity = static_cast<RQX3dEntity*>(object);

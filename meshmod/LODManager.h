@@ -54,11 +54,11 @@ private:
         bool alphaBlend = false;
     };
 
-    static void ChooseBeforeDraw(QXRenderContext* renderContext, RQXRenderObject* object,
-                                 std::intptr_t manager);
-    static void RestoreAfterDraw(QXRenderContext* renderContext, RQXRenderObject* object,
-                                 std::intptr_t manager);
-    static void AttributeChanged(int type, int set, QXBeObject* object, void* manager);
+    static void LODChooseBeforeDraw(QXRenderContext* renderContext, RQXRenderObject* object,
+                                    std::intptr_t manager);
+    static void LODRestoreAfterDraw(QXRenderContext* renderContext, RQXRenderObject* object,
+                                    std::intptr_t manager);
+    static void LODAttributeCallback(int type, int set, QXBeObject* object, void* manager);
 
     QXResult RegisterAttribute();
     void AttachCallbacks(bool attach);

@@ -62,13 +62,13 @@ bool Parse(const char* text, LODOptions& options)
     return true;
 }
 
-QXResult StoreDefault(QXParameter* parameter)
+QXResult LODOptionsCreateDefault(QXParameter* parameter)
 {
     const LODOptions options;
     return parameter->StoreValue(&options);
 }
 
-int ConvertText(QXParameter* parameter, char* buffer, bool parse)
+int LODOptionsTextConvert(QXParameter* parameter, char* buffer, bool parse)
 {
     LODOptions options;
     if (parse) {
@@ -92,7 +92,7 @@ void RegisterLODOptionsType(QXParameterManager& parameters)
     record.name = "LOD Options";
     record.valid = true;
     record.defaultSize = sizeof(LODOptions);
-    record.create = StoreDefault;
-    record.text = ConvertText;
+    record.create = LODOptionsCreateDefault;
+    record.text = LODOptionsTextConvert;
     parameters.RegisterType(record);
 }

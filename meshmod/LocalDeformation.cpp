@@ -13,7 +13,7 @@
 #include <cmath>
 
 namespace {
-using Results = QXBehaviorResults;
+using Results = QXBehaviorResult;
 
 /// The texels that displace vertices, and by how much each colour counts.
 struct Displacement

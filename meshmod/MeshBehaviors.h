@@ -2,7 +2,7 @@
 
 struct QXBehaviorContext;
 
-// Run functions of the building blocks, which answer QXBehaviorResults, and their callbacks.
+// Run functions of the building blocks, which answer QXBehaviorResult, and their callbacks.
 
 // DetailBehaviors.cpp: what an entity is drawn with
 int RunSetShapeWeightByIndex(QXBehaviorContext& context);
@@ -33,22 +33,22 @@ int RunBend(QXBehaviorContext& context);
 // WaveDeformation.cpp
 int RunNoise(QXBehaviorContext& context);
 int RunSineDeform(QXBehaviorContext& context);
-int QXSineDeformCallback(QXBehaviorContext& context);
+int SineDeformCallback(QXBehaviorContext& context);
 
 // MeshMorphers.cpp
 int RunMeshMorpher(QXBehaviorContext& context);
-int QXMeshMorpherCallback(QXBehaviorContext& context);
+int MeshMorpherCallback(QXBehaviorContext& context);
 int RunMultiMeshMorpher(QXBehaviorContext& context);
 /// Gives the behaviour as many inputs as its settings ask for.
-int QXMultiMeshMorpherCallback(QXBehaviorContext& context);
+int MultiMeshMorpherCallback(QXBehaviorContext& context);
 
 // Explosion.cpp
 int RunExplode(QXBehaviorContext& context);
-int QXExplodeCallback(QXBehaviorContext& context);
+int ExplodeCallback(QXBehaviorContext& context);
 
 // SkinJoin.cpp
 int RunSkinJoin(QXBehaviorContext& context);
-int QXSkinJoinCallback(QXBehaviorContext& context);
+int SkinJoinCallback(QXBehaviorContext& context);
 
 // MeshEditing.cpp
 int RunSetVertexProperties(QXBehaviorContext& context);

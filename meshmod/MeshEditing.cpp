@@ -9,7 +9,7 @@
 #include "meshmod/MeshBehaviors.h"
 
 namespace {
-using Results = QXBehaviorResults;
+using Results = QXBehaviorResult;
 
 /// The output starts whether there is a target or not.
 template <class Act>

@@ -10,7 +10,7 @@ namespace {
 constexpr QXGuid BuildingBlocksGuid{0x68CA037D, 0x6BEF5E1A};
 constexpr char Author[] = "Quillmar";
 
-QXResult RegisterTypes(QXEngineContext* context)
+QXResult QXInitMeshModifiers(QXEngineContext* context)
 {
     using Types = QXMeshModifierTypes;
     QXParameterManager& parameters = *context->GetParameterManager();
@@ -27,14 +27,14 @@ QXResult RegisterTypes(QXEngineContext* context)
     return QXResults::Ok;
 }
 
-QXResult UnregisterTypes(QXEngineContext* context)
+QXResult QXExitMeshModifiers(QXEngineContext* context)
 {
     context->GetParameterManager()->UnregisterType(QXMeshModifierTypes::RGBComponent);
     return QXResults::Ok;
 }
 
 /// The manager registers itself with the context, which owns it from then on.
-QXResult CreateLODManager(QXEngineContext* context)
+QXResult QXCreateLODManager(QXEngineContext* context)
 {
     new LODManager(context);
     return QXResults::Ok;
@@ -45,12 +45,12 @@ const QXPluginEntry* QXDescribeMeshModifiers(int index)
 {
     static QXPluginEntry entry;
     if (index == 0)
-        entry =
-            QXPluginEntry(BuildingBlocksGuid, QXFileExtension(), "Mesh Modification building blocks", Author,
-                          "Mesh Modifications", 1, RegisterTypes, UnregisterTypes, QXBuildingBlocks);
+        entry = QXPluginEntry(BuildingBlocksGuid, QXFileExtension(), "Mesh Modification building blocks",
+                              Author, "Mesh Modifications", 1, QXInitMeshModifiers, QXExitMeshModifiers,
+                              QXBuildingBlocks);
     else if (index == 1)
         entry = QXPluginEntry(LODManager::Guid, QXFileExtension(), "Level Of Detail Manager", Author,
-                              LODManager::CategoryName, 1, CreateLODManager, nullptr, QXManagers);
+                              LODManager::CategoryName, 1, QXCreateLODManager, nullptr, QXManagers);
     return &entry;
 }
 

@@ -12,7 +12,7 @@
 #include <algorithm>
 
 namespace {
-using Results = QXBehaviorResults;
+using Results = QXBehaviorResult;
 
 // "Multi Mesh Morpher"
 
@@ -108,7 +108,7 @@ int RunMultiMeshMorpher(QXBehaviorContext& context)
     return Results::Done;
 }
 
-int QXMultiMeshMorpherCallback(QXBehaviorContext& context)
+int MultiMeshMorpherCallback(QXBehaviorContext& context)
 {
     constexpr int LeastMeshes = 2;
 
@@ -189,7 +189,7 @@ int RunMeshMorpher(QXBehaviorContext& context)
     return Results::Done;
 }
 
-int QXMeshMorpherCallback(QXBehaviorContext& context)
+int MeshMorpherCallback(QXBehaviorContext& context)
 {
     RQX3dEntity* entity = FindTargetEntity(*context.behavior);
     if (entity == nullptr)

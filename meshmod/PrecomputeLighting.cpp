@@ -16,7 +16,7 @@
 #include <vector>
 
 namespace {
-using Results = QXBehaviorResults;
+using Results = QXBehaviorResult;
 
 JxColor Add(const JxColor& a, const JxColor& b)
 {
@@ -42,10 +42,10 @@ bool HasReach(int kind)
 }
 
 /// A light as the lit entity sees it. Places and directions are in the frame of that entity.
-class VertexLight
+class PrelitLight
 {
 public:
-    VertexLight(const RQXLight& light, const RQX3dEntity& entity)
+    PrelitLight(const RQXLight& light, const RQX3dEntity& entity)
         : kind(light.GetLightKind()), reach(light.GetReach()), constant(light.GetAttenuationConstant()),
           linear(light.GetAttenuationLinear()), quadratic(light.GetAttenuationQuadratic()),
           color(light.GetLightColour()), outerCosine(std::cos(light.GetOuterCone() * 0.5f)),
@@ -120,15 +120,15 @@ bool Reaches(const RQXLight& light, RQX3dEntity& entity)
     return JxLengthVec3(to - from) - entity.GetBoundingRadius() <= light.GetReach();
 }
 
-std::vector<VertexLight> CollectLights(const QXBehaviorContext& context, RQX3dEntity& entity, bool specular)
+std::vector<PrelitLight> CollectLights(const QXBehaviorContext& context, RQX3dEntity& entity, bool specular)
 {
     const RQX3dEntity* viewpoint =
-        context.renderContext != nullptr ? context.renderContext->GetViewpoint() : nullptr;
+        context.renderContext != nullptr ? context.renderContext->Viewpoint() : nullptr;
     JxVec3 viewer;
     if (viewpoint != nullptr)
         viewpoint->GetLocation(viewer);
 
-    std::vector<VertexLight> lights;
+    std::vector<PrelitLight> lights;
     const QXObjectId* ids = context.context->GetObjectIdsOfClass(QXClassIds::TargetLight);
     for (int i = 0; i < context.context->CountObjectsOfClass(QXClassIds::TargetLight); ++i) {
         const auto& light = static_cast<const RQXLight&>(*context.context->GetObject(ids[i]));
@@ -141,14 +141,14 @@ std::vector<VertexLight> CollectLights(const QXBehaviorContext& context, RQX3dEn
     return lights;
 }
 
-std::uint32_t LightVertex(const std::vector<VertexLight>& lights, const QXMaterial& material,
+std::uint32_t LightVertex(const std::vector<PrelitLight>& lights, const QXMaterial& material,
                           const JxColor& ambient, const JxVec3& position, const JxVec3& normal)
 {
     const float power = material.GetPower();
     JxColor diffuse;
     JxColor specular;
-    for (const VertexLight& light : lights) {
-        const VertexLight::Strength strength = light.At(position, normal);
+    for (const PrelitLight& light : lights) {
+        const PrelitLight::Strength strength = light.At(position, normal);
         if (strength.scattered > 0.0f)
             diffuse = Add(diffuse, Scale(light.GetColor(), strength.scattered));
         const float highlight = power != 0.0f ? light.HighlightAt(normal) : 0.0f;
@@ -162,7 +162,7 @@ std::uint32_t LightVertex(const std::vector<VertexLight>& lights, const QXMateri
 }
 
 /// A vertex between faces of two materials gets the colour of the later one.
-void LightMesh(QXMesh& mesh, const std::vector<VertexLight>& lights, const JxColor& sceneAmbient)
+void LightMesh(QXMesh& mesh, const std::vector<PrelitLight>& lights, const JxColor& sceneAmbient)
 {
     EnsureVertices(mesh);
     const QXVertexArray<JxVec3> positions = mesh.GetPositionArray();

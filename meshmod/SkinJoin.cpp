@@ -17,7 +17,7 @@
 #include <algorithm>
 
 namespace {
-using Results = QXBehaviorResults;
+using Results = QXBehaviorResult;
 
 constexpr int ThresholdInput = 0;
 constexpr int FirstObjectInput = 1;
@@ -188,7 +188,7 @@ void MoveToPartners(QXMesh& mesh, const JxArray<JoinedMesh>& meshes, const Partn
 }
 
 /// The argument is the behaviour's id.
-void JoinBeforeDraw(QXRenderContext*, RQXRenderObject* drawn, std::intptr_t argument)
+void SkinJoinBeforeDraw(QXRenderContext*, RQXRenderObject* drawn, std::intptr_t argument)
 {
     QXObject* object = drawn->GetContext()->GetObject(static_cast<QXObjectId>(argument));
     const QXBehavior* behavior = QXCastToBehavior(object);
@@ -214,9 +214,9 @@ void SwitchJoin(const QXBehavior& behavior, RQX3dEntity& owner, bool on)
     const auto id = static_cast<std::intptr_t>(behavior.GetId());
     // Alone, since other owners may give the same mesh another shape before a batch is drawn.
     if (on)
-        owner.AddBeforeDrawCallback(JoinBeforeDraw, id, false, true);
+        owner.AddBeforeDrawCallback(SkinJoinBeforeDraw, id, false, true);
     else
-        owner.RemoveBeforeDrawCallback(JoinBeforeDraw, id);
+        owner.RemoveBeforeDrawCallback(SkinJoinBeforeDraw, id);
 }
 
 /// Out of view, the joining mesh doesn't follow the others. The box of one that is in view brings it back.
@@ -258,7 +258,7 @@ int RunSkinJoin(QXBehaviorContext& context)
     return Results::RunAgain;
 }
 
-int QXSkinJoinCallback(QXBehaviorContext& context)
+int SkinJoinCallback(QXBehaviorContext& context)
 {
     const QXBehavior& behavior = *context.behavior;
     RQX3dEntity* owner = FindOwner(behavior);

@@ -11,7 +11,7 @@
 #include <cmath>
 
 namespace {
-using Results = QXBehaviorResults;
+using Results = QXBehaviorResult;
 
 // Local parameters of "Sine Deform"
 constexpr int TimeLocal = 0;
@@ -102,7 +102,7 @@ int RunSineDeform(QXBehaviorContext& context)
     return Results::Done;
 }
 
-int QXSineDeformCallback(QXBehaviorContext& context)
+int SineDeformCallback(QXBehaviorContext& context)
 {
     const QXBehavior& behavior = *context.behavior;
     QXMesh* mesh = FindActiveMesh(behavior);

@@ -10,7 +10,7 @@
 bool QXDrawWithShader(QXRenderContext* renderContext, const QXResolvedMaterial& resolved, RQX3dEntity* entity,
                       const std::function<void()>& draw)
 {
-    QXRasterizerContext& target = *renderContext->GetRasterizerContext();
+    QXRasterizerContext& target = *renderContext->RasterizerContext();
     if (!resolved.HasShader() || target.IsInShaderBatch())
         return false;
     auto* const manager =

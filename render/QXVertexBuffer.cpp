@@ -14,7 +14,7 @@ QXVertexBuffer::QXVertexBuffer(const QXEngineContext* context)
 bool QXVertexBuffer::Create(const QXRenderContext& renderContext, int vertexCount, std::uint32_t flags,
                             bool dynamic)
 {
-    QXRasterizerContext* const rasterizer = renderContext.GetRasterizerContext();
+    QXRasterizerContext* const rasterizer = renderContext.RasterizerContext();
     if (rasterizer == nullptr || vertexCount < 0)
         return false;
     std::uint32_t vertexSize = 0;
@@ -55,7 +55,7 @@ QXDrawVertexDataEx* QXVertexBuffer::Lock(const QXRenderContext& renderContext, i
 {
     if (!isHeldByRasterizer)
         return Describe(firstVertex, vertexCount) ? &data : nullptr;
-    QXRasterizerContext* const rasterizer = renderContext.GetRasterizerContext();
+    QXRasterizerContext* const rasterizer = renderContext.RasterizerContext();
     data.vertexCount = vertexCount;
     return rasterizer != nullptr && rasterizer->LockVertexBufferArrays(index, firstVertex, data, lockFlags)
                ? &data
@@ -64,7 +64,7 @@ QXDrawVertexDataEx* QXVertexBuffer::Lock(const QXRenderContext& renderContext, i
 
 void QXVertexBuffer::Unlock(const QXRenderContext& renderContext)
 {
-    QXRasterizerContext* const rasterizer = renderContext.GetRasterizerContext();
+    QXRasterizerContext* const rasterizer = renderContext.RasterizerContext();
     if (isHeldByRasterizer && rasterizer != nullptr)
         rasterizer->UnlockVertexBuffer(index);
 }
@@ -72,7 +72,7 @@ void QXVertexBuffer::Unlock(const QXRenderContext& renderContext)
 bool QXVertexBuffer::Draw(const QXRenderContext& renderContext, QXPrimitiveType type,
                           const std::uint16_t* indexes, int indexCount, int firstVertex, int vertexCount)
 {
-    QXRasterizerContext* const rasterizer = renderContext.GetRasterizerContext();
+    QXRasterizerContext* const rasterizer = renderContext.RasterizerContext();
     if (rasterizer == nullptr || vertexCount == 0)
         return false;
     rasterizer->WriteRenderState(QXRenderStateId::Lighting, (data.flags & QXDrawFlags::Normal) != 0);

@@ -36,7 +36,7 @@ RQXRenderContext::RQXRenderContext(QXEngineContext* context)
 
 RQXRenderContext::~RQXRenderContext()
 {
-    ReleaseRasterizer();
+    ReleaseRasterizerContext();
     if (QXShaderManager* shaders = GetShaderManager())
         shaders->OnRenderContextDestroyed(this);
     RQXRenderContext::Reset();
@@ -110,7 +110,7 @@ QXResult RQXRenderContext::CollectDependencies(QXDependencyContext& walk, bool n
     scene.GetEntities().CollectDependencies(walk);
     scene.GetCameras().CollectDependencies(walk);
     scene.GetLights().CollectDependencies(walk);
-    if (QXMaterial* background = GetBackgroundMaterial())
+    if (QXMaterial* background = BackgroundMaterial())
         background->CollectDependencies(walk, true);
     return QXResults::Ok;
 }
@@ -181,7 +181,7 @@ void RQXRenderContext::PrepareClearAll()
         rasterizer->ApplyViewport(viewport);
         rasterizer->FlushObjects(QXRasterizerObjectKind::All);
     }
-    if (QXMaterial* background = GetBackgroundMaterial())
+    if (QXMaterial* background = BackgroundMaterial())
         background->SetMainTexture(nullptr);
 }
 

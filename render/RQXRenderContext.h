@@ -10,8 +10,8 @@
 #include "render/QXFrameStatistics.h"
 #include "render/StereoView.h"
 #include "render/rasterizer/QXRasterizerContext.h"
-#include "render/scene/DrawScratch.h"
 #include "render/scene/FrameBatches.h"
+#include "render/scene/QXDynamicDrawData.h"
 #include "render/scene/RenderCallbackList.h"
 #include "render/scene/RenderedScene.h"
 
@@ -106,11 +106,11 @@ public:
     QXResult Create(SystemWindow* newWindow, int wantedDriver, const JxIntRect* rectangle,
                     bool wantsFullScreen, int colorBits, int depthBits, int stencilBits,
                     int refreshRate) override;
-    QXRasterizerContext* GetRasterizerContext() const override { return rasterizer; }
+    QXRasterizerContext* RasterizerContext() const override { return rasterizer; }
     int GetDriverIndex() const { return driverIndex; }
     bool SwitchDriver(int index) override;
-    SystemWindow* GetWindow() const override { return window; }
-    bool IsFullScreen() const { return isFullScreen; }
+    SystemWindow* WindowHandle() const override { return window; }
+    bool InFullScreen() const { return isFullScreen; }
     QXResult EnterFullScreen(int width, int height, int colorBits, int wantedDriver, int refreshRate);
     QXResult LeaveFullScreen();
 
@@ -164,13 +164,13 @@ public:
     // Callbacks of each frame: before the 3D scene, after it or before its transparent entities, and after
     // the 2D layers. Temporary ones go with the end of the frame.
 
-    bool AddPreRenderCallback(QXFrameCallback function, std::intptr_t argument, bool temporary = false);
-    bool RemovePreRenderCallback(QXFrameCallback function, std::intptr_t argument);
-    bool AddPostRenderCallback(QXFrameCallback function, std::intptr_t argument, bool temporary = false,
-                               bool beforeTransparent = false);
-    bool RemovePostRenderCallback(QXFrameCallback function, std::intptr_t argument);
-    bool AddPostSpriteCallback(QXFrameCallback function, std::intptr_t argument, bool temporary = false);
-    bool RemovePostSpriteCallback(QXFrameCallback function, std::intptr_t argument);
+    bool RegisterPreRenderCallback(QXFrameCallback function, std::intptr_t argument, bool temporary = false);
+    bool UnregisterPreRenderCallback(QXFrameCallback function, std::intptr_t argument);
+    bool RegisterPostRenderCallback(QXFrameCallback function, std::intptr_t argument, bool temporary = false,
+                                    bool beforeTransparent = false);
+    bool UnregisterPostRenderCallback(QXFrameCallback function, std::intptr_t argument);
+    bool RegisterPostSpriteCallback(QXFrameCallback function, std::intptr_t argument, bool temporary = false);
+    bool UnregisterPostSpriteCallback(QXFrameCallback function, std::intptr_t argument);
     const QXFrameCallbacks& GetFrameCallbacks() const { return frameCallbacks; }
     const QXFrameCallbacks& GetOpaqueCallbacks() const { return opaqueCallbacks; }
     const QXFrameCallbacks& GetSpriteCallbacks() const { return spriteCallbacks; }
@@ -198,8 +198,8 @@ public:
     void AttachViewpointToCamera(RQXCamera* camera);
     void DetachViewpointFromCamera() { scene.SetCamera(nullptr); }
     RQXCamera* AttachedCamera() const override { return scene.GetCamera(); }
-    RQX3dEntity* GetViewpoint() const override { return scene.GetViewpoint(); }
-    QXMaterial* GetBackgroundMaterial() const { return scene.GetBackgroundMaterial(); }
+    RQX3dEntity* Viewpoint() const override { return scene.Viewpoint(); }
+    QXMaterial* BackgroundMaterial() const { return scene.BackgroundMaterial(); }
 
     /// The point of the window, or of the screen, on the near plane as seen from the viewpoint. False without
     /// a rasterizer context.
@@ -227,7 +227,7 @@ public:
     // Fog and ambient light; colours are A8R8G8B8
 
     void SetAmbientLight(std::uint32_t color) { scene.ambientLight = color; }
-    void SetAmbientLightRgb(float r, float g, float b);
+    void SetAmbientLightRGB(float r, float g, float b);
     std::uint32_t GetAmbientLight() const { return scene.ambientLight; }
     void SetFog(const QXFogSettings& fog) { scene.fog = fog; }
     const QXFogSettings& GetFog() const { return scene.fog; }
@@ -252,7 +252,7 @@ public:
     /// Null for other planes.
     const JxPlane* GetClipPlane(int index) const;
 
-    std::uint32_t GetUsedStencilBits() const { return usedStencilBits; }
+    std::uint32_t UsedStencilBits() const { return usedStencilBits; }
     void ReserveStencilBits(std::uint32_t mask) { usedStencilBits |= mask; }
     /// -1 when all are used.
     int FindFreeStencilBit() const;
@@ -276,7 +276,7 @@ public:
     /// Arrays for so many vertices with what the QXDrawFlags say. They stay the render context's and are good
     /// until the next call. With QXDrawFlags::DynamicBuffer they may lie in a buffer of the rasterizer.
     QXDrawVertexDataEx& AcquireDrawData(std::uint32_t flags, int vertexCount);
-    std::uint16_t* AcquireDrawIndexes(int count) { return scratch.NeedIndexes(count); }
+    std::uint16_t* AcquireDrawIndices(int count) { return scratch.NeedIndexes(count); }
     /// More vertices in the dynamic buffer of the last AcquireDrawData; null without one.
     QXDrawVertexDataEx* LockDynamicVertices(int vertexCount);
     void UnlockDynamicVertices();
@@ -287,7 +287,7 @@ public:
     bool DrawPrimitives32(QXPrimitiveType type, const std::uint32_t* indexes, int indexCount,
                           const QXDrawVertexDataEx& data);
     /// Null stands for the world's frame.
-    bool TransformVertices(int count, QXTransformVerticesData& request, const RQX3dEntity* entity);
+    bool TransformPoints(int count, QXTransformVerticesData& request, const RQX3dEntity* entity);
     /// To the screen: x, y, z and 1 / w.
     bool TransformPoint(JxVec4& out, const JxVec3& point, const RQX3dEntity* entity);
 
@@ -416,7 +416,7 @@ private:
     QXRasterizerContext* OpenRasterizer(QXRasterizerDriver& with, const QXSurfaceRequest& request,
                                         int interval) const;
     void TakeRasterizer(QXRasterizerContext* opened);
-    void ReleaseRasterizer();
+    void ReleaseRasterizerContext();
     void ReturnToWindow();
     int UsualRefreshInterval() const;
 
@@ -499,7 +499,7 @@ private:
     QXObjectId overrideMaterial = 0;
     JxString overrideName;
 
-    DrawScratch scratch;
+    QXDynamicDrawData scratch;
     struct
     {
         int index = 0; ///< 0 for none

@@ -7,7 +7,7 @@
 
 #include <bit>
 
-void RQXRenderContext::SetAmbientLightRgb(float r, float g, float b)
+void RQXRenderContext::SetAmbientLightRGB(float r, float g, float b)
 {
     scene.ambientLight = JxComponentsToArgb(r, g, b, 1.0f);
 }
@@ -236,8 +236,7 @@ bool RQXRenderContext::DrawArrays(const QXDrawVertexDataEx& data, Draw draw)
     return draw(drawn);
 }
 
-bool RQXRenderContext::TransformVertices(int count, QXTransformVerticesData& request,
-                                         const RQX3dEntity* entity)
+bool RQXRenderContext::TransformPoints(int count, QXTransformVerticesData& request, const RQX3dEntity* entity)
 {
     return SetTransform(QXTransformKind::World,
                         entity != nullptr ? entity->GetWorldTransform() : JxIdentityMatrix) &&
@@ -249,5 +248,5 @@ bool RQXRenderContext::TransformPoint(JxVec4& out, const JxVec3& point, const RQ
     QXTransformVerticesData request;
     request.positions = {&point, sizeof point};
     request.screenPositions = {&out, sizeof out};
-    return TransformVertices(1, request, entity);
+    return TransformPoints(1, request, entity);
 }

@@ -149,7 +149,7 @@ QXResult RQXRenderContext::ClearBuffers(std::uint32_t options, std::uint32_t ste
     if ((options & Options::ClearViewOnly) == 0)
         ApplyWholeWindow();
 
-    QXMaterial* const background = GetBackgroundMaterial();
+    QXMaterial* const background = BackgroundMaterial();
     if (background != nullptr && background->GetTexture() != nullptr &&
         (options & Options::ClearColor) != 0) {
         DrawBackgroundPicture(*background);
@@ -249,7 +249,7 @@ QXResult RQXRenderContext::PaintScene(std::uint32_t options)
     const bool opensScene = !rasterizer->IsInScene();
     if (opensScene)
         rasterizer->BeginScene();
-    scene.Draw(options);
+    scene.DrawScene(options);
     if (opensScene)
         rasterizer->EndScene();
 
@@ -317,35 +317,37 @@ static std::uint32_t CallbackFlags(bool temporary)
     return temporary ? +RenderCallbackList::Flags::Temporary : 0u;
 }
 
-bool RQXRenderContext::AddPreRenderCallback(QXFrameCallback function, std::intptr_t argument, bool temporary)
+bool RQXRenderContext::RegisterPreRenderCallback(QXFrameCallback function, std::intptr_t argument,
+                                                 bool temporary)
 {
     return frameCallbacks.AddPreCallback(function, argument, CallbackFlags(temporary), manager);
 }
 
-bool RQXRenderContext::RemovePreRenderCallback(QXFrameCallback function, std::intptr_t argument)
+bool RQXRenderContext::UnregisterPreRenderCallback(QXFrameCallback function, std::intptr_t argument)
 {
     return frameCallbacks.RemovePreCallback(function, argument);
 }
 
-bool RQXRenderContext::AddPostRenderCallback(QXFrameCallback function, std::intptr_t argument, bool temporary,
-                                             bool beforeTransparent)
+bool RQXRenderContext::RegisterPostRenderCallback(QXFrameCallback function, std::intptr_t argument,
+                                                  bool temporary, bool beforeTransparent)
 {
     return (beforeTransparent ? opaqueCallbacks : frameCallbacks)
         .AddPostCallback(function, argument, CallbackFlags(temporary), manager);
 }
 
-bool RQXRenderContext::RemovePostRenderCallback(QXFrameCallback function, std::intptr_t argument)
+bool RQXRenderContext::UnregisterPostRenderCallback(QXFrameCallback function, std::intptr_t argument)
 {
     const bool wasAfterScene = frameCallbacks.RemovePostCallback(function, argument);
     return opaqueCallbacks.RemovePostCallback(function, argument) || wasAfterScene;
 }
 
-bool RQXRenderContext::AddPostSpriteCallback(QXFrameCallback function, std::intptr_t argument, bool temporary)
+bool RQXRenderContext::RegisterPostSpriteCallback(QXFrameCallback function, std::intptr_t argument,
+                                                  bool temporary)
 {
     return spriteCallbacks.AddPostCallback(function, argument, CallbackFlags(temporary), manager);
 }
 
-bool RQXRenderContext::RemovePostSpriteCallback(QXFrameCallback function, std::intptr_t argument)
+bool RQXRenderContext::UnregisterPostSpriteCallback(QXFrameCallback function, std::intptr_t argument)
 {
     return spriteCallbacks.RemovePostCallback(function, argument);
 }

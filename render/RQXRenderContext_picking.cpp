@@ -26,7 +26,7 @@ enum class Overlap
 };
 
 /// How the first rectangle lies to the second one.
-Overlap ClassifyOverlap(const JxRect& a, const JxRect& b)
+Overlap ClassifyRectOverlap(const JxRect& a, const JxRect& b)
 {
     if (b.right <= a.left || b.left > a.right || b.bottom <= a.top || b.top > a.bottom)
         return Overlap::None;
@@ -120,7 +120,7 @@ bool RQXRenderContext::PickLine(const RQX3dEntity& entity, const JxVec2& place, 
     QXTransformVerticesData request;
     request.positions = positions;
     request.screenPositions = {screen.data(), sizeof(JxVec4)};
-    TransformVertices(mesh->GetVertexCount(), request, &entity);
+    TransformPoints(mesh->GetVertexCount(), request, &entity);
 
     for (int i = 0; i < mesh->GetLineCount(); ++i) {
         int a = 0;
@@ -186,7 +186,7 @@ bool RQXRenderContext::PickInSubViews(const JxVec2& place, QXRayHit& hit, bool i
 void RQXRenderContext::PickInScene(const JxVec2& point, const JxVec2& place, QXRayHit& hit,
                                    bool includeUnpickable)
 {
-    const RQX3dEntity* const viewpoint = GetViewpoint();
+    const RQX3dEntity* const viewpoint = Viewpoint();
     JxVec3 onNearPlane;
     if (viewpoint == nullptr || !ScreenToViewpoint(point, onNearPlane))
         return;
@@ -242,7 +242,7 @@ JxArray<RQXRenderObject*> RQXRenderContext::PickRectangle(const JxRect& rectangl
         std::max(rectangle.left, rectangle.right), std::max(rectangle.top, rectangle.bottom)};
     JxArray<RQXRenderObject*> picked;
     const auto test = [&](RQXRenderObject& object, const JxRect& extents) {
-        const Overlap overlap = ClassifyOverlap(extents, selected);
+        const Overlap overlap = ClassifyRectOverlap(extents, selected);
         if (overlap == Overlap::Inside || (overlap == Overlap::Partial && !fullyInside))
             picked.PushBack(&object);
     };

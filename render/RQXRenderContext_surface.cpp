@@ -85,7 +85,7 @@ void RQXRenderContext::TakeRasterizer(QXRasterizerContext* opened)
     GetContext()->DispatchRasterizerEvent(Opened, this);
 }
 
-void RQXRenderContext::ReleaseRasterizer()
+void RQXRenderContext::ReleaseRasterizerContext()
 {
     if (rasterizer == nullptr)
         return;
@@ -171,7 +171,7 @@ bool RQXRenderContext::SwitchDriver(int index)
         isFullScreen, 0,         surface.depthBits, surface.stencilBits};
     const int interval = rasterizer->GetPresentationInterval();
     QXRasterizerDriver* const formerDriver = driver;
-    ReleaseRasterizer();
+    ReleaseRasterizerContext();
     isBusy = true;
     QXRasterizerContext* opened = OpenRasterizer(*newDriver, request, interval);
     const bool isSwitched = opened != nullptr;
@@ -220,7 +220,7 @@ QXResult RQXRenderContext::EnterFullScreen(int width, int height, int colorBits,
     SystemWindow* const parent = JxParentWindow(window);
     windowedPlace = PlaceInParent(window);
     refreshInterval = rasterizer->GetPresentationInterval();
-    ReleaseRasterizer();
+    ReleaseRasterizerContext();
     GetContext()->DispatchPreFullscreen(1, this);
 
     const JxIntRect screen{0, 0, width, height};
@@ -246,7 +246,7 @@ QXResult RQXRenderContext::LeaveFullScreen()
         return QXResults::Ok;
     GetContext()->DispatchPreFullscreen(0, this);
     refreshInterval = rasterizer->GetPresentationInterval();
-    ReleaseRasterizer();
+    ReleaseRasterizerContext();
     ReturnToWindow();
     scene.UpdateViewRect(false, 0);
     GetContext()->DispatchPostFullscreen(0, this);

@@ -111,7 +111,7 @@ void RQXRenderContext::AttachViewpointToCamera(RQXCamera* camera)
         return;
     camera->RemoveObjectFlags(QXObjectFlags::UpToDate);
     scene.SetCamera(camera);
-    if (RQX3dEntity* viewpoint = GetViewpoint())
+    if (RQX3dEntity* viewpoint = Viewpoint())
         viewpoint->SetWorldTransform(camera->GetWorldTransform());
     if ((camera->GetEntityFlags() & QX3dEntityFlags::KeepsViewRectangle) != 0)
         viewport = {0, 0, surface.width, surface.height, viewport.minDepth, viewport.maxDepth};

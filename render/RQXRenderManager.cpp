@@ -336,7 +336,7 @@ QXRenderContext* RQXRenderManager::RenderContextAtPoint(int x, int y) const
     for (int i = 0; i < RenderContextCount(); ++i) {
         QXRenderContext* const renderContext = RenderContextAt(i);
         JxIntRect rectangle;
-        if (renderContext != nullptr && JxQueryWindowRect(renderContext->GetWindow(), rectangle) &&
+        if (renderContext != nullptr && JxQueryWindowRect(renderContext->WindowHandle(), rectangle) &&
             rectangle.Contains(x, y))
             return renderContext;
     }

@@ -51,7 +51,7 @@ public:
 
     int DriverCount() const;
     /// Null beyond the count.
-    const QXRasterizerDriverDescription* DriverInfo(int index) const;
+    const QXRenderDriverInfo* DriverInfo(int index) const;
     /// Null beyond the count; a rasterizer may also lack a driver that it counts.
     QXRasterizerDriver* GetDriver(int index) const;
     /// The driver to take where hardware is not wanted.

@@ -38,11 +38,11 @@ std::uint32_t Color(float r, float g, float b)
 void DrawMeshInformation(DebugPainter& painter, QXMesh& mesh, const JxMat4& world, std::int32_t wanted)
 {
     if ((wanted & Vertices) != 0)
-        painter.DrawVertices(mesh, Color(0.0f, 0.8f, 1.0f), world);
+        painter.DrawMeshVertices(mesh, Color(0.0f, 0.8f, 1.0f), world);
     if ((wanted & VertexNormals) != 0)
         painter.DrawVertexNormals(mesh, Color(0.0f, 0.8f, 1.0f), world);
     if ((wanted & Faces) != 0)
-        painter.DrawFaces(mesh, Color(0.8f, 0.6f, 1.0f), world);
+        painter.DrawMeshFaces(mesh, Color(0.8f, 0.6f, 1.0f), world);
     if ((wanted & FaceNormals) != 0)
         painter.DrawFaceNormals(mesh, Color(1.0f, 0.8f, 0.0f), world);
     if ((wanted & Patches) != 0)
@@ -58,7 +58,7 @@ void RQXRenderManager::DrawObjectInformation(QXRenderContext* renderContext, RQX
         return;
     DebugPainter painter(static_cast<RQXRenderContext&>(*renderContext));
     painter.UseOverlayStates();
-    const NearerProjection nearer(*renderContext->GetRasterizerContext(), 1.001f);
+    const NearerProjection nearer(*renderContext->RasterizerContext(), 1.001f);
     const JxMat4& world = entity.GetWorldTransform();
     painter.UseDebugStates();
     if ((wanted & LocalBox) != 0)
@@ -110,7 +110,7 @@ void RQXRenderManager::DrawDebugText(QXRenderContext& renderContext, const char*
     QXFontManager* const fonts = PrepareDebugFont();
     if (fonts == nullptr)
         return;
-    renderContext.GetRasterizerContext()->SetTransform(QXTransformKind::World, JxIdentityMatrix);
+    renderContext.RasterizerContext()->SetTransform(QXTransformKind::World, JxIdentityMatrix);
     fonts->DrawText(&renderContext, debugFont, text, position, {1.0f, 1.0f}, color, color);
 }
 

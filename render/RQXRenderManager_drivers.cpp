@@ -38,9 +38,9 @@ QXRasterizer* Start(const QXRasterizerInfo& info, void* window, bool referenceMo
     }
 }
 
-QXRasterizerDriverDescription DescribeMissingDriver()
+QXRenderDriverInfo DescribeMissingDriver()
 {
-    QXRasterizerDriverDescription description;
+    QXRenderDriverInfo description;
     description.description = "NULL Rasterizer";
     description.displayModes.PushBack({640, 480, 32, 0});
     description.surfaceFlags = QXRasterizerSurfaceFlags::All;
@@ -98,7 +98,7 @@ void RQXRenderManager::ForwardRasterizerEvent(QXRasterizerContext* rasterizerCon
     const auto* const manager = static_cast<const RQXRenderManager*>(argument);
     for (int i = 0; i < manager->RenderContextCount(); ++i) {
         QXRenderContext* const renderContext = manager->RenderContextAt(i);
-        if (renderContext != nullptr && renderContext->GetRasterizerContext() == rasterizerContext) {
+        if (renderContext != nullptr && renderContext->RasterizerContext() == rasterizerContext) {
             manager->GetContext()->DispatchRasterizerEvent(event, renderContext);
             return;
         }
@@ -110,9 +110,9 @@ int RQXRenderManager::DriverCount() const
     return drivers.Count();
 }
 
-const QXRasterizerDriverDescription* RQXRenderManager::DriverInfo(int index) const
+const QXRenderDriverInfo* RQXRenderManager::DriverInfo(int index) const
 {
-    static const QXRasterizerDriverDescription missing = DescribeMissingDriver();
+    static const QXRenderDriverInfo missing = DescribeMissingDriver();
     if (index < 0 || index >= drivers.Count())
         return nullptr;
     const QXRasterizerDriver* const driver = drivers[index].driver;

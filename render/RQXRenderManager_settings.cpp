@@ -161,7 +161,7 @@ protected:
     void ForEachSurface(Call call) const
     {
         manager.ForEachRenderContext([&](QXRenderContext& renderContext) {
-            if (QXRasterizerContext* rasterizerContext = renderContext.GetRasterizerContext())
+            if (QXRasterizerContext* rasterizerContext = renderContext.RasterizerContext())
                 call(renderContext, *rasterizerContext);
         });
     }

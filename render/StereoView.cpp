@@ -81,10 +81,10 @@ QXStereoMode StereoView::GetFrameMode() const
 
 QXResult StereoView::DrawFrame(QXStereoMode frameMode, std::uint32_t options)
 {
-    RQX3dEntity* const viewpoint = owner.GetViewpoint();
+    RQX3dEntity* const viewpoint = owner.Viewpoint();
     if (viewpoint == nullptr)
         return QXResults::InvalidRenderContext;
-    QXRasterizerContext& rasterizer = *owner.GetRasterizerContext();
+    QXRasterizerContext& rasterizer = *owner.RasterizerContext();
     const bool hasTwoBuffers = rasterizer.GetDriver()->IsStereo() && !owner.IsDrawingIntoTexture();
     const auto drawInto = [&](DrawBuffer buffer, QXEye drawn) {
         if (hasTwoBuffers)
@@ -135,7 +135,7 @@ QXResult StereoView::DrawEye(QXEye drawn, std::uint32_t options)
     const JxVec3 toTheRight = JxNormalizeVec3(middle.GetRow(0));
     JxMat4 place = middle;
     place.SetRow(3, middle.GetRow(3) + toTheRight * (side * separation / 2));
-    owner.GetViewpoint()->SetLocalTransform(place);
+    owner.Viewpoint()->SetLocalTransform(place);
 
     owner.UpdateProjection(false);
     const QXViewProjection& projection = owner.GetProjection();
@@ -146,7 +146,7 @@ QXResult StereoView::DrawEye(QXEye drawn, std::uint32_t options)
         const float width = std::tan(projection.viewAngle / 2) * projection.nearClip;
         const float height = width * view.Height() / view.Width();
         const float shift = side * separation * projection.nearClip / 2 / focalDistance;
-        owner.GetRasterizerContext()->SetTransform(
+        owner.RasterizerContext()->SetTransform(
             QXTransformKind::Projection,
             JxMat4::MakeProjectionFromRect(-width - shift, width - shift, height, -height,
                                            projection.nearClip, projection.farClip));

@@ -91,7 +91,7 @@ private:
     void DrawEyeIntoTexture(QXEye drawn, QXTexture& texture, std::uint32_t options);
     QXTexture* FindTexture(QXObjectId id) const;
     QXTexture* MakeTexture(const char* name, int width, int height, bool keepsPixels) const;
-    std::array<QXTexture*, 2> NeedEyeTextures(int count);
+    std::array<QXTexture*, 2> GetEyeTextures(int count);
 
     void DrawAnaglyph(std::uint32_t options);
     void ComposeWithStages(const std::array<QXTexture*, 2>& pictures);

@@ -14,7 +14,7 @@
 
 using State = QXRenderStateId;
 using StageState = QXTextureStageState;
-using Operation = QXTextureOperation;
+using Operation = QXTextureCombineOp;
 using Argument = QXTextureArgument;
 
 namespace {
@@ -144,9 +144,9 @@ QXTexture* StereoView::MakeTexture(const char* name, int width, int height, bool
 }
 
 /// All null unless each of them is there and in the video memory.
-std::array<QXTexture*, 2> StereoView::NeedEyeTextures(int count)
+std::array<QXTexture*, 2> StereoView::GetEyeTextures(int count)
 {
-    QXRasterizerContext& rasterizer = *owner.GetRasterizerContext();
+    QXRasterizerContext& rasterizer = *owner.RasterizerContext();
     int width = 0;
     int height = 0;
     rasterizer.GetTargetSize(width, height);
@@ -271,7 +271,7 @@ void StereoView::DrawEyeIntoTexture(QXEye drawn, QXTexture& texture, std::uint32
         ~Return() { owner.RedirectToTexture(nullptr); }
         RQXRenderContext& owner;
     } const returning{owner};
-    if (IsOpenGL(*owner.GetRasterizerContext()))
+    if (IsOpenGL(*owner.RasterizerContext()))
         owner.WriteRenderState(State::TextureTarget, 0);
     owner.ClearBuffers(QXRenderOptions::ClearAll, 0);
     owner.SetViewRectangle(view);
@@ -281,7 +281,7 @@ void StereoView::DrawEyeIntoTexture(QXEye drawn, QXTexture& texture, std::uint32
 /// From here on a quad covers the window, without regard to depth.
 void StereoView::BeginComposition()
 {
-    QXRasterizerContext& rasterizer = *owner.GetRasterizerContext();
+    QXRasterizerContext& rasterizer = *owner.RasterizerContext();
     rasterizer.ApplyViewport({0, 0, owner.GetWidth(), owner.GetHeight(), 0.0f, 1.0f});
     JxMat4 world;
     if (IsOpenGL(rasterizer))
@@ -297,7 +297,7 @@ void StereoView::BeginComposition()
 
 void StereoView::EndComposition()
 {
-    QXRasterizerContext& rasterizer = *owner.GetRasterizerContext();
+    QXRasterizerContext& rasterizer = *owner.RasterizerContext();
     rasterizer.WriteRenderState(State::ColorWriteMask, AllColors);
     rasterizer.WriteRenderState(State::DepthWrite, 1);
     rasterizer.WriteRenderState(State::DepthTest, 1);
@@ -327,7 +327,7 @@ void StereoView::DrawQuad(const JxRect& first, const JxRect& second, std::uint32
 
 void StereoView::DrawAnaglyph(std::uint32_t options)
 {
-    const std::array<QXTexture*, 2> pictures = NeedEyeTextures(2);
+    const std::array<QXTexture*, 2> pictures = GetEyeTextures(2);
     if (pictures[0] == nullptr)
         return;
     const std::uint32_t drawOptions = options & ~QXRenderOptions::ClearAll;
@@ -393,7 +393,7 @@ bool StereoView::ComposeWithShader(const std::array<QXTexture*, 2>& pictures)
         for (std::size_t channel = 0; channel < 3; ++channel)
             material->SetShaderParamByName(RowNames[i][channel], &colorRows[i][channel]);
     }
-    QXRasterizerContext& rasterizer = *owner.GetRasterizerContext();
+    QXRasterizerContext& rasterizer = *owner.RasterizerContext();
     rasterizer.BeginScene();
     const bool isDrawn = QXDrawWithShader(&owner, {material, material, material->GetShaderData(), 0}, nullptr,
                                           [&] { DrawQuad(pictureCoordinates, pictureCoordinates, 0); });
@@ -407,7 +407,7 @@ void StereoView::ComposeWithStages(const std::array<QXTexture*, 2>& pictures)
 {
     constexpr std::uint32_t HalfOpaqueWhite = 0x80FFFFFF;
 
-    QXRasterizerContext& rasterizer = *owner.GetRasterizerContext();
+    QXRasterizerContext& rasterizer = *owner.RasterizerContext();
     const auto isEmpty = [&](std::size_t eyeIndex, int channel) {
         return colorRows[eyeIndex][static_cast<std::size_t>(channel)] == JxVec3{};
     };
@@ -451,7 +451,7 @@ void StereoView::ComposeWithStages(const std::array<QXTexture*, 2>& pictures)
 
 void StereoView::DrawInterleaved(std::uint32_t options)
 {
-    QXTexture* const picture = NeedEyeTextures(1)[0];
+    QXTexture* const picture = GetEyeTextures(1)[0];
     QXTexture* const dither = NeedDitherTexture();
     if (picture == nullptr || dither == nullptr)
         return;
@@ -459,7 +459,7 @@ void StereoView::DrawInterleaved(std::uint32_t options)
     DrawEye(QXEye::Left, options);
 
     BeginComposition();
-    QXRasterizerContext& rasterizer = *owner.GetRasterizerContext();
+    QXRasterizerContext& rasterizer = *owner.RasterizerContext();
     picture->ApplyToStage(&owner, false, 0);
     dither->ApplyToStage(&owner, false, 1);
     SetUpStage(rasterizer, 0,
@@ -474,7 +474,7 @@ void StereoView::DrawInterleaved(std::uint32_t options)
 
     // The chessboard belongs to the screen, wherever the window stands.
     JxVec2 corner;
-    if (!owner.IsFullScreen())
+    if (!owner.InFullScreen())
         owner.ClientToScreenPoint(corner);
     const float shift = PixelShift(rasterizer);
     const JxVec2 start{static_cast<float>(static_cast<int>(corner.x) & 1) + shift,

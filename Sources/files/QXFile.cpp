@@ -14,6 +14,7 @@
 #include "Sources/managers/QXPathManager.h"
 #include "Sources/objects/QXObject.h"
 #include "Sources/objects/QXObjectIdList.h"
+#include "Sources/plugins/QXPluginManager.h"
 #include "behavior/QXBehavior.h"
 #include "behavior/parameters/QXParameter.h"
 #include "mathlib/files/QXPathSplitter.h"

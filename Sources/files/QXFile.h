@@ -1,7 +1,6 @@
 #pragma once
 
 #include "Sources/files/QXChunk.h"
-#include "Sources/plugins/QXPluginManager.h"
 #include "mathlib/containers/JxArray.h"
 #include "mathlib/containers/JxBitSet.h"
 #include "mathlib/containers/JxHashMap.h"
@@ -21,6 +20,14 @@ struct QXSceneFileObject
     std::unique_ptr<QXChunk> chunk;
     std::uint32_t saveFlags = 0;
     bool isReference = false; ///< the file only names the object
+};
+
+/// The plug-ins of one category that a scene file needs.
+struct QXPluginDependency
+{
+    std::int32_t category = 0;
+    JxArray<QXGuid> guids;
+    JxBitSet flags;
 };
 
 /// The data of one manager in a scene file.

@@ -25,7 +25,7 @@ std::uint32_t LoadedFlags(std::uint32_t saved)
 }
 } // namespace
 
-struct QXAttributeManager::Type
+struct QXAttributeManager::QXAttributeType
 {
     JxString name;
     QXGuid parameterType{};
@@ -40,7 +40,7 @@ struct QXAttributeManager::Type
     QXPluginRecord* plugin = nullptr;
 };
 
-struct QXAttributeManager::Category
+struct QXAttributeManager::QXAttributeCategory
 {
     JxString name;
     std::uint32_t flags = 0;
@@ -60,7 +60,7 @@ std::uint32_t QXAttributeManager::EventMask() const
            QXManagerEvent::ObjectsRemovedFromScene;
 }
 
-QXAttributeManager::Type* QXAttributeManager::FindType(int type) const
+QXAttributeManager::QXAttributeType* QXAttributeManager::FindType(int type) const
 {
     return type >= 0 && type < types.Count() ? types[type].get() : nullptr;
 }
@@ -82,7 +82,7 @@ int QXAttributeManager::RegisterAttributeType(const char* name, const QXGuid& pa
         types.PushBack(nullptr);
     }
 
-    auto type = std::make_unique<Type>();
+    auto type = std::make_unique<QXAttributeType>();
     type->name = name;
     type->parameterType = parameterType;
     type->compatibleClass = compatibleClass;
@@ -132,68 +132,68 @@ int QXAttributeManager::GetAttributeTypeCount() const
 
 const char* QXAttributeManager::GetAttributeName(int type) const
 {
-    const Type* found = FindType(type);
+    const QXAttributeType* found = FindType(type);
     return found != nullptr ? found->name.CStr() : nullptr;
 }
 
 QXGuid QXAttributeManager::GetAttributeParameterGuid(int type) const
 {
-    const Type* found = FindType(type);
+    const QXAttributeType* found = FindType(type);
     return found != nullptr ? found->parameterType : QXGuid{};
 }
 
 int QXAttributeManager::GetAttributeParameterType(int type) const
 {
-    const Type* found = FindType(type);
+    const QXAttributeType* found = FindType(type);
     return found != nullptr ? GetContext()->GetParameterManager()->GetTypeIndex(found->parameterType) : -1;
 }
 
 int QXAttributeManager::GetAttributeCompatibleClass(int type) const
 {
-    const Type* found = FindType(type);
+    const QXAttributeType* found = FindType(type);
     return found != nullptr ? static_cast<int>(found->compatibleClass) : -1;
 }
 
 std::uint32_t QXAttributeManager::GetAttributeFlags(int type) const
 {
-    const Type* found = FindType(type);
+    const QXAttributeType* found = FindType(type);
     return found != nullptr ? found->flags : 0;
 }
 
 std::uint32_t QXAttributeManager::ChangeAttributeFlags(int type, std::uint32_t set, std::uint32_t clear)
 {
-    Type* found = FindType(type);
+    QXAttributeType* found = FindType(type);
     return found != nullptr ? found->flags = set | (found->flags & ~clear) : 0;
 }
 
 int QXAttributeManager::GetAttributeCategory(int type) const
 {
-    const Type* found = FindType(type);
+    const QXAttributeType* found = FindType(type);
     return found != nullptr ? found->category : 0;
 }
 
 const char* QXAttributeManager::GetAttributeDefaultValue(int type) const
 {
-    const Type* found = FindType(type);
+    const QXAttributeType* found = FindType(type);
     return found != nullptr && !found->defaultValue.IsEmpty() ? found->defaultValue.CStr() : nullptr;
 }
 
 QXPluginRecord* QXAttributeManager::GetAttributePlugin(int type) const
 {
-    const Type* found = FindType(type);
+    const QXAttributeType* found = FindType(type);
     return found != nullptr ? found->plugin : nullptr;
 }
 
 const JxArray<QXBeObject*>& QXAttributeManager::GetObjectsWithAttribute(int type) const
 {
     static const JxArray<QXBeObject*> none;
-    const Type* found = FindType(type);
+    const QXAttributeType* found = FindType(type);
     return found != nullptr ? found->objectsInScene : none;
 }
 
 void QXAttributeManager::SetAttributeCallback(int type, QXAttributeCallback callback, void* userData)
 {
-    if (Type* found = FindType(type)) {
+    if (QXAttributeType* found = FindType(type)) {
         found->callback = callback;
         found->userData = userData;
     }
@@ -211,7 +211,7 @@ int QXAttributeManager::AddCategory(const char* name, std::uint32_t flags)
     const int known = GetCategoryIndex(name);
     if (known >= 0)
         return known;
-    auto category = std::make_unique<Category>();
+    auto category = std::make_unique<QXAttributeCategory>();
     category->name = name;
     category->flags = flags;
     categories.PushBack(std::move(category));
@@ -229,7 +229,7 @@ int QXAttributeManager::GetCategoryIndex(const char* name) const
 
 void QXAttributeManager::SetAttributeCategory(int type, const char* category)
 {
-    if (Type* found = FindType(type))
+    if (QXAttributeType* found = FindType(type))
         found->category = AddCategory(category, 0);
 }
 
@@ -238,7 +238,7 @@ int QXAttributeManager::RemoveCategory(const char* name)
     const int removed = GetCategoryIndex(name);
     if (removed < 0)
         return removed;
-    for (const std::unique_ptr<Type>& type : types) {
+    for (const std::unique_ptr<QXAttributeType>& type : types) {
         if (type == nullptr)
             continue;
         if (type->category == removed)
@@ -254,7 +254,7 @@ void QXAttributeManager::RemoveUnusedCategories(std::uint32_t keptFlags)
 {
     for (int i = categories.Count() - 1; i >= 0; --i) {
         bool used = (categories[i]->flags & keptFlags) != 0;
-        for (const std::unique_ptr<Type>& type : types)
+        for (const std::unique_ptr<QXAttributeType>& type : types)
             used = used || (type != nullptr && type->category == i);
         if (!used)
             RemoveCategory(categories[i]->name.CStr());
@@ -269,7 +269,7 @@ QXResult QXAttributeManager::OnEventBit15()
 
 void QXAttributeManager::RunCallback(int type, bool set, QXBeObject* object)
 {
-    const Type* found = FindType(type);
+    const QXAttributeType* found = FindType(type);
     if (found == nullptr || found->callback == nullptr)
         return;
     try {
@@ -283,7 +283,7 @@ void QXAttributeManager::RunCallback(int type, bool set, QXBeObject* object)
 
 void QXAttributeManager::AddObjectToAttribute(int type, QXBeObject* object)
 {
-    Type* found = FindType(type);
+    QXAttributeType* found = FindType(type);
     if (found == nullptr || object == nullptr)
         return;
     if (object->HasObjectFlags(QXObjectFlags::InterfaceObject) ||
@@ -295,7 +295,7 @@ void QXAttributeManager::AddObjectToAttribute(int type, QXBeObject* object)
 
 void QXAttributeManager::RemoveObjectFromAttribute(int type, QXBeObject* object)
 {
-    Type* found = FindType(type);
+    QXAttributeType* found = FindType(type);
     if (found == nullptr)
         return;
     found->objectsInScene.EraseValue(object);
@@ -308,7 +308,7 @@ void QXAttributeManager::NoteObjectInScene(QXBeObject* object, const QXScene* sc
     if (scene != GetContext()->GetCurrentScene())
         return;
     for (int i = 0; i < object->GetAttributeCount(); ++i) {
-        if (Type* type = FindType(object->GetAttributeType(i)))
+        if (QXAttributeType* type = FindType(object->GetAttributeType(i)))
             type->objectsInScene.AddIfAbsent(object);
     }
 }
@@ -333,7 +333,7 @@ QXResult QXAttributeManager::ObjectsRemovedFromScene(QXScene* scene, const QXObj
             continue;
         auto* beObject = static_cast<QXBeObject*>(object);
         for (int k = 0; k < beObject->GetAttributeCount(); ++k) {
-            if (Type* type = FindType(beObject->GetAttributeType(k)))
+            if (QXAttributeType* type = FindType(beObject->GetAttributeType(k)))
                 type->objectsInScene.EraseValue(beObject);
         }
     }
@@ -365,7 +365,7 @@ std::unique_ptr<QXChunk> QXAttributeManager::SaveData(QXSceneFile* file)
     savedTypes.ClearAll();
     JxBitSet savedCategories;
     for (int i = 0; i < types.Count(); ++i) {
-        const Type* type = types[i].get();
+        const QXAttributeType* type = types[i].get();
         if (type == nullptr || (type->flags & QXAttributeFlags::NotSaved) != 0)
             continue;
         const bool wanted = (type->flags & QXAttributeFlags::AlwaysSaved) != 0 || !type->objects.IsEmpty() ||
@@ -383,7 +383,7 @@ std::unique_ptr<QXChunk> QXAttributeManager::SaveData(QXSceneFile* file)
     chunk->PutInt(categories.Count());
     chunk->PutInt(types.Count());
     for (int i = 0; i < categories.Count(); ++i) {
-        const Category& category = *categories[i];
+        const QXAttributeCategory& category = *categories[i];
         const bool saved = savedCategories.TestBit(static_cast<std::uint32_t>(i)) &&
                            (category.flags & QXAttributeFlags::NotSaved) == 0;
         chunk->PutInt(saved ? 1 : 0);
@@ -396,7 +396,7 @@ std::unique_ptr<QXChunk> QXAttributeManager::SaveData(QXSceneFile* file)
         chunk->PutInt(WasSaved(i) ? 1 : 0);
         if (!WasSaved(i))
             continue;
-        const Type& type = *types[i];
+        const QXAttributeType& type = *types[i];
         chunk->PutText(type.name.CStr());
         chunk->PutGuid(type.parameterType);
         chunk->PutInt(type.category);
@@ -437,7 +437,7 @@ QXResult QXAttributeManager::LoadSavedData(QXChunk* chunk, QXSceneFile* file)
         const QXClassId compatibleClass = chunk->FetchDword();
         const std::uint32_t flags = LoadedFlags(chunk->FetchDword());
         newTypes[i] = RegisterAttributeType(name.CStr(), parameterType, compatibleClass, flags);
-        Type* type = FindType(newTypes[i]);
+        QXAttributeType* type = FindType(newTypes[i]);
         if (type != nullptr && (type->flags & QXAttributeFlags::Permanent) == 0)
             type->category = category >= 0 && category < newCategories.Count() ? newCategories[category] : -1;
     }

@@ -72,15 +72,15 @@ public:
     void NoteObjectInScene(QXBeObject* object, const QXScene* scene);
 
 private:
-    struct Type;
-    struct Category;
+    struct QXAttributeType;
+    struct QXAttributeCategory;
 
-    Type* FindType(int type) const;
+    QXAttributeType* FindType(int type) const;
     void RunCallback(int type, bool set, QXBeObject* object);
     void RemoveUnusedCategories(std::uint32_t keptFlags);
 
-    JxArray<std::unique_ptr<Type>> types; ///< slots of deleted types are empty
-    JxArray<std::unique_ptr<Category>> categories;
+    JxArray<std::unique_ptr<QXAttributeType>> types; ///< slots of deleted types are empty
+    JxArray<std::unique_ptr<QXAttributeCategory>> categories;
     JxBitSet savedTypes;
     bool saveOnlyUsed = false;
     JxArray<int> recentTypes; ///< found by name lately, the latest first

@@ -119,7 +119,7 @@ void QXMessageManager::AddWait(int type, QXBeObject* object, QXBehavior* behavio
     if (type < 0 || type >= waits.Count() || object == nullptr)
         return;
     if (waits[type] == nullptr)
-        waits[type] = std::make_unique<JxArray<Wait>>(FirstWaits);
+        waits[type] = std::make_unique<JxArray<QXMessageWait>>(FirstWaits);
     waits[type]->PushBack({object, behavior, output});
 }
 
@@ -193,7 +193,7 @@ QXResult QXMessageManager::EndFrame()
     return QXResults::Ok;
 }
 
-bool QXMessageManager::IsWaitMet(const Wait& wait, const QXMessage* message, QXObject* target) const
+bool QXMessageManager::IsWaitMet(const QXMessageWait& wait, const QXMessage* message, QXObject* target) const
 {
     bool reached = wait.object == target;
     if (message->mode == QXMessage::ToClass)
@@ -212,9 +212,9 @@ void QXMessageManager::WakeWaiting(QXMessage* message, QXObject* target)
 {
     if (message->type < 0 || message->type >= waits.Count() || waits[message->type] == nullptr)
         return;
-    JxArray<Wait>& list = *waits[message->type];
+    JxArray<QXMessageWait>& list = *waits[message->type];
     for (int i = 0; i < list.Count();) {
-        const Wait wait = list[i];
+        const QXMessageWait wait = list[i];
         if (!IsWaitMet(wait, message, target)) {
             ++i;
             continue;
@@ -233,9 +233,9 @@ void QXMessageManager::WakeWaiting(QXMessage* message, QXObject* target)
 
 QXResult QXMessageManager::ObjectsToBeDeleted(const QXObjectId*, int)
 {
-    for (const std::unique_ptr<JxArray<Wait>>& list : waits) {
+    for (const std::unique_ptr<JxArray<QXMessageWait>>& list : waits) {
         for (int i = list != nullptr ? list->Count() - 1 : -1; i >= 0; --i) {
-            const Wait& wait = (*list)[i];
+            const QXMessageWait& wait = (*list)[i];
             if (wait.object->IsMarkedForDeletion() ||
                 (wait.behavior != nullptr && wait.behavior->IsMarkedForDeletion()) ||
                 (wait.output != nullptr && wait.output->IsMarkedForDeletion()))
@@ -251,9 +251,9 @@ QXResult QXMessageManager::ObjectsToBeDeleted(const QXObjectId*, int)
 
 QXResult QXMessageManager::OnReset()
 {
-    for (const std::unique_ptr<JxArray<Wait>>& list : waits) {
+    for (const std::unique_ptr<JxArray<QXMessageWait>>& list : waits) {
         if (list != nullptr)
-            *list = JxArray<Wait>(FirstWaits);
+            *list = JxArray<QXMessageWait>(FirstWaits);
     }
     ReleaseSent();
     ReleaseReceived();

@@ -64,7 +64,7 @@ public:
 private:
     friend class QXMessage;
 
-    struct Wait
+    struct QXMessageWait
     {
         QXBeObject* object = nullptr;
         QXBehavior* behavior = nullptr;
@@ -73,14 +73,14 @@ private:
 
     void RecycleMessage(QXMessage* message);
     void Receive(QXBeObject* object, QXMessage* message);
-    bool IsWaitMet(const Wait& wait, const QXMessage* message, QXObject* target) const;
+    bool IsWaitMet(const QXMessageWait& wait, const QXMessage* message, QXObject* target) const;
     void WakeWaiting(QXMessage* message, QXObject* target);
     void RegisterStandardTypes();
     void ReleaseReceived();
     void ReleaseSent();
 
     JxArray<JxString> typeNames;
-    JxArray<std::unique_ptr<JxArray<Wait>>> waits; ///< by type
+    JxArray<std::unique_ptr<JxArray<QXMessageWait>>> waits; ///< by type
     JxArray<QXMessage*> sent;
     JxArray<QXBeObject*> receivers;
     JxBlockPool pool;

@@ -272,7 +272,7 @@ QXResult QXParameterManager::UnregisterType(const QXGuid& guid)
     // Values still need their type to be let go.
     if (ChangeParameterTypes(*GetContext(), types[index].get(), nullptr))
         GetContext()->OutputToConsole("Warning : Some parameters are not valid any more.", true);
-    for (const std::unique_ptr<Operation>& operation : operations) {
+    for (const std::unique_ptr<QXOperationRecord>& operation : operations) {
         for (int i = operation != nullptr ? operation->functions.Count() - 1 : -1; i >= 0; --i) {
             const std::array<QXGuid, 3>& used = operation->functions[i].types;
             if (used[1] == removed || used[2] == removed)

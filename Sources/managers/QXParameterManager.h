@@ -29,6 +29,20 @@ struct QXStructDescription
     JxArray<JxString> names;
 };
 
+/// An operation on parameters, with a function for each combination of types.
+struct QXOperationRecord
+{
+    struct FunctionEntry
+    {
+        std::array<QXGuid, 3> types; ///< of the first input, the second input and the output
+        QXOperationFunction function = nullptr;
+    };
+
+    JxString name;
+    QXGuid guid;
+    JxArray<FunctionEntry> functions; ///< sorted by their types
+};
+
 /// The table of parameter types of one engine context, and of the operations on parameters. A type is known
 /// by its index, which is good for this context only, or by its GUID.
 class QXParameterManager final : public QXBaseManager
@@ -85,6 +99,9 @@ public:
 
     int FindOperationIndex(const QXGuid& guid) const;
     bool IsValidOperationIndex(int index) const;
+    /// Null for an index that isn't valid, as GetOperationByGuid for an unknown operation.
+    const QXOperationRecord* GetOperationRecord(int index) const;
+    const QXOperationRecord* GetOperationByGuid(const QXGuid& guid) const;
     const char* GetOperationName(int index) const;
     QXGuid GetOperationGuid(int index) const;
     /// Adds the function for these types; the operation is made when it is new.
@@ -98,18 +115,6 @@ public:
     void ClearOperations();
 
 private:
-    struct FunctionEntry
-    {
-        std::array<QXGuid, 3> types; ///< of the first input, the second input and the output
-        QXOperationFunction function = nullptr;
-    };
-    struct Operation
-    {
-        JxString name;
-        QXGuid guid;
-        JxArray<FunctionEntry> functions; ///< sorted by their types
-    };
-
     void RegisterDefaultTypes();
     QXPluginRecord* FindDeclaringPlugin() const;
     int ParentIndex(int index) const;
@@ -122,8 +127,8 @@ private:
     void LoadUserType(QXChunk& chunk, std::uint32_t kind);
 
     bool registeredListUpToDate = false;
-    JxArray<std::unique_ptr<QXParameterTypeRecord>> types; ///< slots of unregistered types are empty
-    JxArray<std::unique_ptr<Operation>> operations;        ///< the same
+    JxArray<std::unique_ptr<QXParameterTypeRecord>> types;  ///< slots of unregistered types are empty
+    JxArray<std::unique_ptr<QXOperationRecord>> operations; ///< the same
     JxHashMap<QXGuid, int> typeIndexes;
     JxHashMap<QXGuid, int> operationIndexes;
     bool relatedTypesBuilt = false;

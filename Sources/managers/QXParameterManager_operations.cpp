@@ -29,7 +29,17 @@ int QXParameterManager::FindOperationIndex(const QXGuid& guid) const
 
 bool QXParameterManager::IsValidOperationIndex(int index) const
 {
-    return index >= 0 && index < operations.Count() && operations[index] != nullptr;
+    return GetOperationRecord(index) != nullptr;
+}
+
+const QXOperationRecord* QXParameterManager::GetOperationRecord(int index) const
+{
+    return index >= 0 && index < operations.Count() ? operations[index].get() : nullptr;
+}
+
+const QXOperationRecord* QXParameterManager::GetOperationByGuid(const QXGuid& guid) const
+{
+    return GetOperationRecord(FindOperationIndex(guid));
 }
 
 const char* QXParameterManager::GetOperationName(int index) const
@@ -53,15 +63,15 @@ void QXParameterManager::RegisterOperationFunction(const QXGuid& operation, cons
             ++index;
         if (index == operations.Count())
             operations.PushBack(nullptr);
-        operations[index] = std::make_unique<Operation>();
+        operations[index] = std::make_unique<QXOperationRecord>();
         operations[index]->name = name;
         operations[index]->guid = operation;
         operationIndexes.Insert(operation, index);
     }
 
-    JxArray<FunctionEntry>& functions = operations[index]->functions;
-    const FunctionEntry entry{{in1Type, in2Type, outType}, function};
-    FunctionEntry* place = PlaceOf(functions, entry.types);
+    JxArray<QXOperationRecord::FunctionEntry>& functions = operations[index]->functions;
+    const QXOperationRecord::FunctionEntry entry{{in1Type, in2Type, outType}, function};
+    QXOperationRecord::FunctionEntry* place = PlaceOf(functions, entry.types);
     if (place != functions.end() && place->types == entry.types)
         *place = entry;
     else
@@ -75,7 +85,7 @@ QXOperationFunction QXParameterManager::FindOperationFunction(const QXGuid& oper
     const int index = FindOperationIndex(operation);
     if (!IsValidOperationIndex(index))
         return nullptr;
-    const JxArray<FunctionEntry>& functions = operations[index]->functions;
+    const JxArray<QXOperationRecord::FunctionEntry>& functions = operations[index]->functions;
 
     // Each type with its ancestors, the nearest first.
     const auto lineOf = [this](const QXGuid& type) {
@@ -107,7 +117,7 @@ QXOperationFunction QXParameterManager::FindOperationFunction(const QXGuid& oper
             return nullptr;
         tried.SetBit(combination);
         const std::array<QXGuid, 3> types = {firsts[in1], seconds[in2], outs[out]};
-        const FunctionEntry* entry = PlaceOf(functions, types);
+        const QXOperationRecord::FunctionEntry* entry = PlaceOf(functions, types);
         if (entry != functions.end() && entry->types == types && entry->function != nullptr)
             return entry->function;
         for (const Step& step : steps) {

@@ -50,10 +50,10 @@ private:
     const char* description = nullptr;
 };
 
-class QXVariableInt : public QXVariable
+class VariableInt : public QXVariable
 {
 public:
-    QXVariableInt(std::int32_t* storage, std::int32_t defaultValue)
+    VariableInt(std::int32_t* storage, std::int32_t defaultValue)
         : storage(storage), defaultValue(defaultValue)
     {}
 
@@ -73,11 +73,11 @@ private:
 };
 
 /// An integer whose text form follows a representation: "enum:", "flag:", "bool:" or "range:".
-class QXVariableIntRep : public QXVariableInt
+class VariableIntRep : public VariableInt
 {
 public:
-    QXVariableIntRep(std::int32_t* storage, std::int32_t defaultValue, const char* representation)
-        : QXVariableInt(storage, defaultValue), representation(representation)
+    VariableIntRep(std::int32_t* storage, std::int32_t defaultValue, const char* representation)
+        : VariableInt(storage, defaultValue), representation(representation)
     {}
 
     void SetFromText(const char* text) override;
@@ -88,10 +88,10 @@ private:
     const char* representation;
 };
 
-class QXVariableFloat : public QXVariable
+class VariableFloat : public QXVariable
 {
 public:
-    QXVariableFloat(float* storage, float defaultValue) : storage(storage), defaultValue(defaultValue) {}
+    VariableFloat(float* storage, float defaultValue) : storage(storage), defaultValue(defaultValue) {}
 
     bool IsModified() const override { return !(defaultValue == *storage); }
     void RestoreDefault() override { *storage = defaultValue; }
@@ -108,10 +108,10 @@ private:
     float defaultValue;
 };
 
-class QXVariableString : public QXVariable
+class VariableString : public QXVariable
 {
 public:
-    QXVariableString(JxString* storage, const JxString& defaultValue)
+    VariableString(JxString* storage, const JxString& defaultValue)
         : storage(storage), defaultValue(defaultValue)
     {}
 

@@ -108,28 +108,28 @@ void QXVariableManager::RegisterIntVariable(const char* name, std::int32_t* stor
                                             std::int32_t defaultValue, std::uint32_t flags,
                                             const char* description)
 {
-    RegisterVariable(name, std::make_unique<QXVariableInt>(storage, defaultValue), flags, description);
+    RegisterVariable(name, std::make_unique<VariableInt>(storage, defaultValue), flags, description);
 }
 
 void QXVariableManager::RegisterIntVariableRep(const char* name, std::int32_t* storage,
                                                std::int32_t defaultValue, std::uint32_t flags,
                                                const char* representation, const char* description)
 {
-    RegisterVariable(name, std::make_unique<QXVariableIntRep>(storage, defaultValue, representation), flags,
+    RegisterVariable(name, std::make_unique<VariableIntRep>(storage, defaultValue, representation), flags,
                      description);
 }
 
 void QXVariableManager::RegisterFloatVariable(const char* name, float* storage, float defaultValue,
                                               std::uint32_t flags, const char* description)
 {
-    RegisterVariable(name, std::make_unique<QXVariableFloat>(storage, defaultValue), flags, description);
+    RegisterVariable(name, std::make_unique<VariableFloat>(storage, defaultValue), flags, description);
 }
 
 void QXVariableManager::RegisterStringVariable(const char* name, JxString* storage,
                                                const JxString& defaultValue, std::uint32_t flags,
                                                const char* description)
 {
-    RegisterVariable(name, std::make_unique<QXVariableString>(storage, defaultValue), flags, description);
+    RegisterVariable(name, std::make_unique<VariableString>(storage, defaultValue), flags, description);
 }
 
 void QXVariableManager::RegisterVariable(const char* name, std::unique_ptr<QXVariable> variable,
@@ -226,7 +226,7 @@ const Variable* AsReadable(const QXVariable* variable, QXVariableType type)
 
 int QXVariableManager::StoreInt(const char* name, QXVariable* variable, std::int32_t value)
 {
-    auto* target = AsWritable<QXVariableInt>(variable, QXVariableType::Int);
+    auto* target = AsWritable<VariableInt>(variable, QXVariableType::Int);
     if (target == nullptr)
         return 0;
     target->SetValue(value);
@@ -236,7 +236,7 @@ int QXVariableManager::StoreInt(const char* name, QXVariable* variable, std::int
 
 int QXVariableManager::StoreFloat(const char* name, QXVariable* variable, float value)
 {
-    auto* target = AsWritable<QXVariableFloat>(variable, QXVariableType::Float);
+    auto* target = AsWritable<VariableFloat>(variable, QXVariableType::Float);
     if (target == nullptr)
         return 0;
     target->SetValue(value);
@@ -246,7 +246,7 @@ int QXVariableManager::StoreFloat(const char* name, QXVariable* variable, float 
 
 int QXVariableManager::StoreString(const char* name, QXVariable* variable, const char* value)
 {
-    auto* target = AsWritable<QXVariableString>(variable, QXVariableType::String);
+    auto* target = AsWritable<VariableString>(variable, QXVariableType::String);
     if (target == nullptr)
         return 0;
     target->SetValue(value);
@@ -256,7 +256,7 @@ int QXVariableManager::StoreString(const char* name, QXVariable* variable, const
 
 int QXVariableManager::ReadInt(const char* name, const QXVariable* variable, std::int32_t& out)
 {
-    const auto* source = AsReadable<QXVariableInt>(variable, QXVariableType::Int);
+    const auto* source = AsReadable<VariableInt>(variable, QXVariableType::Int);
     if (source == nullptr)
         return 0;
     NotifyReadWatcher(name);
@@ -266,7 +266,7 @@ int QXVariableManager::ReadInt(const char* name, const QXVariable* variable, std
 
 int QXVariableManager::ReadFloat(const char* name, const QXVariable* variable, float& out)
 {
-    const auto* source = AsReadable<QXVariableFloat>(variable, QXVariableType::Float);
+    const auto* source = AsReadable<VariableFloat>(variable, QXVariableType::Float);
     if (source == nullptr)
         return 0;
     NotifyReadWatcher(name);
@@ -276,7 +276,7 @@ int QXVariableManager::ReadFloat(const char* name, const QXVariable* variable, f
 
 int QXVariableManager::ReadString(const char* name, const QXVariable* variable, JxString& out)
 {
-    const auto* source = AsReadable<QXVariableString>(variable, QXVariableType::String);
+    const auto* source = AsReadable<VariableString>(variable, QXVariableType::String);
     if (source == nullptr)
         return 0;
     NotifyReadWatcher(name);

@@ -12,6 +12,8 @@
 class QXVariableManager final : public QXBaseManager
 {
 public:
+    using Variable = QXVariable;
+
     /// Told before each read and after each write of one variable. Belongs to whoever binds it.
     class Watcher
     {
@@ -41,7 +43,7 @@ public:
                                 std::uint32_t flags, const char* description);
     void UnregisterVariable(const char* name);
 
-    QXVariable* GetVariable(const char* name) const;
+    Variable* GetVariable(const char* name) const;
     int GetVariableCount() const { return variables.Count(); }
     const char* GetVariableName(int index) const;
 
@@ -53,12 +55,12 @@ public:
     /// A text for a name that is not registered yet waits for its registration.
     int SetValueFromText(const char* name, const char* text);
 
-    int StoreInt(const char* name, QXVariable* variable, std::int32_t value);
-    int StoreFloat(const char* name, QXVariable* variable, float value);
-    int StoreString(const char* name, QXVariable* variable, const char* value);
-    int ReadInt(const char* name, const QXVariable* variable, std::int32_t& out);
-    int ReadFloat(const char* name, const QXVariable* variable, float& out);
-    int ReadString(const char* name, const QXVariable* variable, JxString& out);
+    int StoreInt(const char* name, Variable* variable, std::int32_t value);
+    int StoreFloat(const char* name, Variable* variable, float value);
+    int StoreString(const char* name, Variable* variable, const char* value);
+    int ReadInt(const char* name, const Variable* variable, std::int32_t& out);
+    int ReadFloat(const char* name, const Variable* variable, float& out);
+    int ReadString(const char* name, const Variable* variable, JxString& out);
 
     /// The name is borrowed while the watcher is bound; a name that has a watcher keeps it.
     void AddWatcher(const char* name, Watcher* watcher);
@@ -87,10 +89,10 @@ public:
     void RegisterRepresentationType(const char* representation, const QXGuid& type);
 
 private:
-    void RegisterVariable(const char* name, std::unique_ptr<QXVariable> variable, std::uint32_t flags,
+    void RegisterVariable(const char* name, std::unique_ptr<Variable> variable, std::uint32_t flags,
                           const char* description);
 
-    JxHashMap<JxString, QXVariable*> variables; ///< owned
+    JxHashMap<JxString, Variable*> variables; ///< owned
     JxHashMap<JxString, Watcher*> watchers;
     JxHashMap<JxString, JxString> pendingTexts;
     JxHashMap<JxString, QXGuid> representationTypes;

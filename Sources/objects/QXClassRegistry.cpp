@@ -22,14 +22,14 @@ Registry& TheRegistry()
     return registry;
 }
 
-JxArray<QXClassRecord>& Table()
+JxArray<QXClassRecord>& QXClassTable()
 {
     return TheRegistry().table;
 }
 
 void Unite(JxBitSet& into, const JxBitSet& other)
 {
-    for (int i = 0; i < Table().Count(); ++i) {
+    for (int i = 0; i < QXClassTable().Count(); ++i) {
         if (other.TestBit(i))
             into.SetBit(i);
     }
@@ -37,13 +37,13 @@ void Unite(JxBitSet& into, const JxBitSet& other)
 
 QXClassRecord* ParentOf(const QXClassRecord& record)
 {
-    const bool known = record.parent != 0 && record.parent < static_cast<QXClassId>(Table().Count());
-    return known ? &Table()[static_cast<int>(record.parent)] : nullptr;
+    const bool known = record.parent != 0 && record.parent < static_cast<QXClassId>(QXClassTable().Count());
+    return known ? &QXClassTable()[static_cast<int>(record.parent)] : nullptr;
 }
 
 void ComputeAncestors(QXClassId id)
 {
-    QXClassRecord& record = Table()[static_cast<int>(id)];
+    QXClassRecord& record = QXClassTable()[static_cast<int>(id)];
     if (id == 0 || record.buildMark)
         return;
     record.buildMark = true;
@@ -58,7 +58,7 @@ void ComputeAncestors(QXClassId id)
 
 void ComputeNotifications(QXClassId id)
 {
-    QXClassRecord& record = Table()[static_cast<int>(id)];
+    QXClassRecord& record = QXClassTable()[static_cast<int>(id)];
     if (id == 0 || record.buildMark)
         return;
     record.buildMark = true;
@@ -72,13 +72,13 @@ void ComputeNotifications(QXClassId id)
 void CollectDefaults()
 {
     Registry& registry = TheRegistry();
-    const int count = Table().Count();
+    const int count = QXClassTable().Count();
     for (QXDependencyOptions* options : {&registry.copy, &registry.remove, &registry.replace, &registry.save})
         options->masks.Resize(count);
     registry.copy.modeWord = QXDependencyOptions::UseMasks;
     registry.remove.modeWord = QXDependencyOptions::NoOptions;
     for (int i = 0; i < count; ++i) {
-        const QXClassRecord& record = Table()[i];
+        const QXClassRecord& record = QXClassTable()[i];
         registry.copy.masks[i] = record.copyDefault;
         registry.remove.masks[i] = record.deleteDefault;
         registry.replace.masks[i] = record.replaceDefault;
@@ -89,19 +89,20 @@ void CollectDefaults()
 
 void QXRegisterClass(const char* name, QXClassId id, QXClassId parent, const QXClassCallbacks& callbacks)
 {
-    if (id >= static_cast<QXClassId>(Table().Count()))
-        Table().Resize(static_cast<int>(id) + 1);
+    if (id >= static_cast<QXClassId>(QXClassTable().Count()))
+        QXClassTable().Resize(static_cast<int>(id) + 1);
     QXClassRecord record;
     record.name = name;
     record.parent = parent == id ? 0 : parent;
     record.callbacks = callbacks;
-    Table()[static_cast<int>(id)] = record;
+    QXClassTable()[static_cast<int>(id)] = record;
 }
 
 QXClassId QXAllocateClassId()
 {
     QXClassId& idCount = TheRegistry().idCount;
-    const QXClassId id = std::max<QXClassId>(QXClassIds::FirstFree, static_cast<QXClassId>(Table().Count()));
+    const QXClassId id =
+        std::max<QXClassId>(QXClassIds::FirstFree, static_cast<QXClassId>(QXClassTable().Count()));
     if (id >= idCount)
         idCount = id + 1;
     return id;
@@ -109,8 +110,8 @@ QXClassId QXAllocateClassId()
 
 void QXBuildClassHierarchy()
 {
-    Table().Resize(std::max<int>(QXClassIds::FirstFree, Table().Count()));
-    for (QXClassRecord& record : Table()) {
+    QXClassTable().Resize(std::max<int>(QXClassIds::FirstFree, QXClassTable().Count()));
+    for (QXClassRecord& record : QXClassTable()) {
         record.buildMark = false;
         for (JxBitSet* set :
              {&record.ancestors, &record.descendants, &record.ownNotifications, &record.notifications})
@@ -118,22 +119,22 @@ void QXBuildClassHierarchy()
         record.parameterGuid = QXGuid{};
     }
 
-    const QXClassId count = static_cast<QXClassId>(Table().Count());
+    const QXClassId count = static_cast<QXClassId>(QXClassTable().Count());
     for (QXClassId id = 0; id < count; ++id)
         ComputeAncestors(id);
     for (QXClassId id = 0; id < count; ++id) {
-        QXClassRecord& record = Table()[static_cast<int>(id)];
+        QXClassRecord& record = QXClassTable()[static_cast<int>(id)];
         record.descendants.SetBit(static_cast<int>(id));
         for (QXClassId ancestor = 0; ancestor < count; ++ancestor) {
             if (record.ancestors.TestBit(static_cast<int>(ancestor)))
-                Table()[static_cast<int>(ancestor)].descendants.SetBit(static_cast<int>(id));
+                QXClassTable()[static_cast<int>(ancestor)].descendants.SetBit(static_cast<int>(id));
         }
     }
 
-    for (int i = 0; i < Table().Count(); ++i) {
-        Table()[i].buildMark = false;
-        if (Table()[i].callbacks.registerClass != nullptr)
-            Table()[i].callbacks.registerClass();
+    for (int i = 0; i < QXClassTable().Count(); ++i) {
+        QXClassTable()[i].buildMark = false;
+        if (QXClassTable()[i].callbacks.registerClass != nullptr)
+            QXClassTable()[i].callbacks.registerClass();
     }
     CollectDefaults();
     for (QXClassId id = 0; id < count; ++id)
@@ -142,13 +143,13 @@ void QXBuildClassHierarchy()
 
 void QXClearClassTable()
 {
-    Table().Free();
+    QXClassTable().Free();
 }
 
 bool QXClassDerivesFrom(QXClassId derived, QXClassId base)
 {
-    return derived < static_cast<QXClassId>(Table().Count()) &&
-           Table()[static_cast<int>(derived)].ancestors.TestBit(static_cast<int>(base));
+    return derived < static_cast<QXClassId>(QXClassTable().Count()) &&
+           QXClassTable()[static_cast<int>(derived)].ancestors.TestBit(static_cast<int>(base));
 }
 
 bool QXObjectDerivesFrom(const QXObject* object, QXClassId base)
@@ -163,17 +164,18 @@ QXClassId QXGetClassIdCount()
 
 int QXGetClassCount()
 {
-    return Table().Count();
+    return QXClassTable().Count();
 }
 
 QXClassRecord& QXGetClassRecord(QXClassId id)
 {
-    return Table()[static_cast<int>(id)];
+    return QXClassTable()[static_cast<int>(id)];
 }
 
 QXGuid QXGetClassParameterGuid(QXClassId id)
 {
-    return id < static_cast<QXClassId>(Table().Count()) ? QXGetClassRecord(id).parameterGuid : QXGuid{};
+    return id < static_cast<QXClassId>(QXClassTable().Count()) ? QXGetClassRecord(id).parameterGuid
+                                                               : QXGuid{};
 }
 
 void QXSetClassParameterGuid(QXClassId id, const QXGuid& guid)

@@ -1,7 +1,9 @@
 #include "Sources/objects/QXObjectState.h"
 
+#include "Sources/QXEngineContext.h"
 #include "Sources/QXResult.h"
 #include "Sources/objects/QXObject.h"
+#include "Sources/objects/QXObjectIdList.h"
 
 std::unique_ptr<QXChunk> QXSaveObjectState(QXObject* object, std::uint32_t flags)
 {
@@ -16,4 +18,25 @@ std::unique_ptr<QXChunk> QXSaveObjectState(QXObject* object, std::uint32_t flags
 QXResult QXLoadObjectState(QXObject* object, QXChunk* chunk)
 {
     return object != nullptr ? object->LoadState(chunk, nullptr) : +QXResults::InvalidParameter;
+}
+
+QXObject* QXGetObject(const QXEngineContext* context, QXObjectId id)
+{
+    return context->GetObject(id);
+}
+
+void QXDestroyObject(const QXObject* object, std::uint32_t options)
+{
+    if (object != nullptr)
+        object->GetContext()->DestroyObjectById(object->GetId(), options);
+}
+
+QXObjectIdList* QXNewObjectIdList()
+{
+    return new QXObjectIdList;
+}
+
+void QXDeleteObjectIdList(QXObjectIdList* list)
+{
+    delete list;
 }

@@ -68,7 +68,7 @@ public:
     ~QXRenderContext() override;
 
     /// Null before there is a surface to draw on.
-    virtual QXRasterizerContext* GetRasterizerContext() const { return nullptr; }
+    virtual QXRasterizerContext* RasterizerContext() const { return nullptr; }
 
     /// Whether materials are drawn with their textures and effects.
     virtual bool IsTexturingOn() const { return true; }
@@ -104,7 +104,7 @@ public:
     /// buffer.
     virtual QXResult Create(SystemWindow* window, int driver, const JxIntRect* rectangle, bool fullScreen,
                             int colorBits, int depthBits, int stencilBits, int refreshRate) = 0;
-    virtual SystemWindow* GetWindow() const = 0;
+    virtual SystemWindow* WindowHandle() const = 0;
     /// Shows the object from now on. Null, and objects that only others draw, are ignored.
     virtual void AttachObject(RQXRenderObject* object) = 0;
     virtual void DetachObject(RQXRenderObject* object) = 0;
@@ -152,7 +152,7 @@ public:
     /// The camera that gives the view; null for none.
     virtual RQXCamera* AttachedCamera() const { return nullptr; }
     /// The entity from whose place the scene is seen.
-    virtual RQX3dEntity* GetViewpoint() const = 0;
+    virtual RQX3dEntity* Viewpoint() const = 0;
     /// The point of the window, or of the screen, on the near plane as seen from the viewpoint. False without
     /// a rasterizer context.
     virtual bool ScreenToViewpoint(const JxVec2& /*point*/, JxVec3& /*out*/, bool /*onScreen*/ = false) const

@@ -72,7 +72,7 @@ int LoadPackagedFile(QXBitmapReader& reader, const QXPathManager& paths, const c
 
 } // namespace
 
-struct QXBitmapData::Movie
+struct QXBitmapData::QXMovieInfo
 {
     JxString fileName;
     QXReaderPtr<QXMovieReader> reader;
@@ -112,7 +112,7 @@ void QXBitmapData::CopyPictures(const QXBitmapData& source)
         SelectSlot(source.CurrentSlot());
     }
     slots.clear();
-    for (const Slot& slot : source.slots)
+    for (const QXBitmapSlot& slot : source.slots)
         slots.push_back({QXCopyPicture(slot.picture), slot.fileName});
     width = source.width;
     height = source.height;
@@ -147,7 +147,7 @@ bool QXBitmapData::HasSlot(int index) const
 }
 
 /// The slot that an index means whose pixels are asked for; null without slots.
-const QXBitmapData::Slot* QXBitmapData::FindSlot(int index) const
+const QXBitmapData::QXBitmapSlot* QXBitmapData::FindSlot(int index) const
 {
     if (movie != nullptr)
         index = 0;
@@ -156,9 +156,9 @@ const QXBitmapData::Slot* QXBitmapData::FindSlot(int index) const
     return HasSlot(index) ? &slots[index] : nullptr;
 }
 
-QXBitmapData::Slot* QXBitmapData::FindSlot(int index)
+QXBitmapData::QXBitmapSlot* QXBitmapData::FindSlot(int index)
 {
-    return const_cast<Slot*>(std::as_const(*this).FindSlot(index));
+    return const_cast<QXBitmapSlot*>(std::as_const(*this).FindSlot(index));
 }
 
 bool QXBitmapData::SelectSlot(int index)
@@ -241,7 +241,7 @@ const char* QXBitmapData::SlotFileName(int index) const
 
 std::uint8_t* QXBitmapData::SlotPixels(int index)
 {
-    Slot* const slot = FindSlot(index);
+    QXBitmapSlot* const slot = FindSlot(index);
     if (slot == nullptr || slot->picture.IsEmpty())
         return nullptr;
     // Size and format may have changed since the picture was made.
@@ -255,13 +255,13 @@ std::uint8_t* QXBitmapData::SlotPixels(int index)
 
 bool QXBitmapData::HasSlotPixels(int index) const
 {
-    const Slot* const slot = FindSlot(index);
+    const QXBitmapSlot* const slot = FindSlot(index);
     return slot != nullptr && !slot->picture.IsEmpty();
 }
 
 bool QXBitmapData::FreeSlotPixels(int index)
 {
-    Slot* const slot = FindSlot(index);
+    QXBitmapSlot* const slot = FindSlot(index);
     if (slot == nullptr)
         return false;
     slot->picture = {};
@@ -272,7 +272,7 @@ std::uint32_t QXBitmapData::PixelAt(int column, int row, int index) const
 {
     if (index >= 0 && movie == nullptr && !HasSlot(index))
         return 0;
-    const Slot* const slot = FindSlot(index);
+    const QXBitmapSlot* const slot = FindSlot(index);
     if (slot == nullptr || slot->picture.IsEmpty())
         return 0;
     const JxImageDesc& image = slot->picture.desc;
@@ -480,7 +480,7 @@ bool QXBitmapData::OpenMovie(const char* fileName)
 {
     if (fileName == nullptr)
         return false;
-    auto opened = std::make_unique<Movie>();
+    auto opened = std::make_unique<QXMovieInfo>();
     opened->fileName = fileName;
     DropPictures();
     movie = std::move(opened);
@@ -554,7 +554,7 @@ bool QXBitmapData::KeepsOriginalFiles() const
 /// Frees the pixels of the current slot if they can be loaded again.
 void QXBitmapData::DropReloadablePixels()
 {
-    Slot* const slot = FindSlot(currentSlot);
+    QXBitmapSlot* const slot = FindSlot(currentSlot);
     if (slot != nullptr && !slot->fileName.IsEmpty())
         slot->picture = {};
 }
@@ -565,7 +565,7 @@ bool QXBitmapData::SetStorageMode(QXBitmapStorageMode mode)
         return false;
     storageMode = mode;
     if (movie == nullptr && mode == QXBitmapStorageMode::Discard && context != nullptr)
-        for (Slot& slot : slots)
+        for (QXBitmapSlot& slot : slots)
             ResolveFileName(slot.fileName);
     if (!KeepsOriginalFiles())
         return false;
@@ -707,7 +707,7 @@ int QXBitmapData::PictureMemorySize() const
         if (!KeepsOriginalFiles() && width > 0 && height > 0)
             size = std::int64_t{width} * height * BytesPerPixel * slotCount;
     } else {
-        for (const Slot& slot : slots)
+        for (const QXBitmapSlot& slot : slots)
             if (!slot.picture.IsEmpty())
                 size += slot.picture.Size() + BytesPerBlock;
     }

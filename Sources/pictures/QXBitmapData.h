@@ -188,16 +188,16 @@ public:
     void LoadFromChunk(QXChunk& chunk, const QXBitmapSectionTags& tags);
 
 private:
-    struct Slot
+    struct QXBitmapSlot
     {
         QXPicture picture;
         JxString fileName;
     };
-    struct Movie;
+    struct QXMovieInfo;
 
     bool HasSlot(int index) const;
-    const Slot* FindSlot(int index) const;
-    Slot* FindSlot(int index);
+    const QXBitmapSlot* FindSlot(int index) const;
+    QXBitmapSlot* FindSlot(int index);
     void KeepCurrentSlotInside();
     void DropPictures();
     JxPixelFormat SlotFormat() const;
@@ -217,8 +217,8 @@ private:
     void LoadFileNames(QXChunk& chunk);
 
     QXEngineContext* context;
-    std::unique_ptr<Movie> movie;
-    std::vector<Slot> slots;
+    std::unique_ptr<QXMovieInfo> movie;
+    std::vector<QXBitmapSlot> slots;
     int width = -1;
     int height = -1;
     int currentSlot = 0;

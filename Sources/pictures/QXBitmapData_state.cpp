@@ -56,7 +56,7 @@ void QXBitmapData::SaveToChunk(QXChunk& chunk, QXSceneFile* file, const QXBitmap
 
     chunk.BeginSection(tags.fileNames);
     chunk.PutInt(static_cast<int>(slots.size()));
-    for (const Slot& slot : slots)
+    for (const QXBitmapSlot& slot : slots)
         PutFileName(chunk, slot.fileName);
 }
 

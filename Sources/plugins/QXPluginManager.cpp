@@ -39,13 +39,13 @@ struct DisposeReader
 using OwnedReader = std::unique_ptr<QXDataReader, DisposeReader>;
 } // namespace
 
-struct QXPluginManager::Category
+struct QXPluginManager::QXPluginCategory
 {
     JxString name;
     JxArray<std::unique_ptr<QXPluginRecord>> plugins;
 };
 
-struct QXPluginManager::PluginFile
+struct QXPluginManager::QXPluginFile
 {
     JxString name;
     JxSharedLibrary library; // none for what is built in
@@ -74,7 +74,7 @@ void QXPluginManager::Clear()
 
 void QXPluginManager::UnloadAll()
 {
-    for (const std::unique_ptr<PluginFile>& file : files)
+    for (const std::unique_ptr<QXPluginFile>& file : files)
         file->library.Unload();
     Clear();
 }
@@ -86,7 +86,7 @@ int QXPluginManager::AddCategory(const char* name)
     const int known = GetCategoryIndex(name);
     if (known >= 0)
         return known;
-    categories.PushBack(std::make_unique<Category>());
+    categories.PushBack(std::make_unique<QXPluginCategory>());
     categories.Back()->name = name;
     return categories.Count() - 1;
 }
@@ -162,7 +162,7 @@ void QXPluginManager::RegisterDeclarations(QXDeclarationFunction declare, QXPlug
 
 void QXPluginManager::AddPluginFile(const char* name, int pluginCount)
 {
-    files.PushBack(std::make_unique<PluginFile>());
+    files.PushBack(std::make_unique<QXPluginFile>());
     files.Back()->name = name;
     files.Back()->pluginCount = pluginCount;
 }
@@ -421,7 +421,7 @@ void QXPluginManager::MarkMediaReaders(QXSceneFile& file)
 
 void QXPluginManager::CollectFileDependencies(QXSceneFile* file)
 {
-    for (const std::unique_ptr<Category>& category : categories) {
+    for (const std::unique_ptr<QXPluginCategory>& category : categories) {
         for (const std::unique_ptr<QXPluginRecord>& record : category->plugins)
             record->needed = false;
     }

@@ -44,14 +44,6 @@ struct QXPluginRecord
     bool needed = false; ///< by the scene file being saved
 };
 
-/// The plug-ins of one category that a scene file needs.
-struct QXPluginDependency
-{
-    std::int32_t category = 0;
-    JxArray<QXGuid> guids;
-    JxBitSet flags;
-};
-
 /// The process-wide registry of plug-ins, which keeps them by category and starts them in each engine
 /// context.
 class QXPluginManager
@@ -102,8 +94,8 @@ public:
     QXPluginRecord* GetCurrentPlugin() const { return currentPlugin; }
 
 private:
-    struct Category;
-    struct PluginFile;
+    struct QXPluginCategory;
+    struct QXPluginFile;
 
     void RegisterDeclarations(QXDeclarationFunction declare, QXPluginRecord& record);
     void InitPluginForContext(QXPluginRecord& record, QXEngineContext* context);
@@ -115,8 +107,8 @@ private:
     void MarkMediaReaders(QXSceneFile& file);
     void Clear();
 
-    JxArray<std::unique_ptr<Category>> categories;
-    JxArray<std::unique_ptr<PluginFile>> files;
+    JxArray<std::unique_ptr<QXPluginCategory>> categories;
+    JxArray<std::unique_ptr<QXPluginFile>> files;
     JxArray<QXRasterizerDescriber> rasterizers;
     QXPluginRecord* currentPlugin = nullptr;
 };

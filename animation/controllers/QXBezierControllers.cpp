@@ -2,7 +2,7 @@
 
 /// Time from one key to another, over the end of the animation when the second isn't the later one.
 template <class Key>
-float QXBezierController<Key>::KeySpan(int from, int to) const
+float QXBezierController<Key>::QXKeySpan(int from, int to) const
 {
     const float span = this->keys[to].time - this->keys[from].time;
     return from < to ? span : span + this->GetLength();
@@ -12,7 +12,7 @@ float QXBezierController<Key>::KeySpan(int from, int to) const
 template <class Key>
 float QXBezierController<Key>::KeyDivisor(int from, int to) const
 {
-    const float span = KeySpan(from, to);
+    const float span = QXKeySpan(from, to);
     return span == 0.0f ? 1.0f : span;
 }
 
@@ -152,7 +152,7 @@ void QXBezierController<Key>::UpdateKeyTangents(int index)
     const bool smoothOut = key.outMode == QXTangentMode::Smooth;
     const bool isFirst = index == 0, isLast = index == this->keys.Count() - 1;
     const int before = IndexBefore(index), after = IndexAfter(index);
-    const float spanBefore = KeySpan(before, index), spanAfter = KeySpan(index, after);
+    const float spanBefore = QXKeySpan(before, index), spanAfter = QXKeySpan(index, after);
 
     if (isFirst || isLast || spanBefore == 0.0f || spanAfter == 0.0f) {
         if (smoothOut && isFirst)

@@ -30,7 +30,7 @@ private:
     int IndexBefore(int index) const { return index > 0 ? index - 1 : this->keys.Count() - 1; }
     int IndexAfter(int index) const { return index + 1 < this->keys.Count() ? index + 1 : 0; }
 
-    float KeySpan(int from, int to) const;
+    float QXKeySpan(int from, int to) const;
     float KeyDivisor(int from, int to) const;
     void UpdateInTangent(int index);
     void UpdateOutTangent(int index);

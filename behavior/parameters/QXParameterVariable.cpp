@@ -21,9 +21,9 @@ void* WordOf(QXVariable& variable)
 {
     switch (variable.ValueType()) {
     case QXVariableType::Int:
-        return static_cast<QXVariableInt&>(variable).Storage();
+        return static_cast<VariableInt&>(variable).Storage();
     case QXVariableType::Float:
-        return static_cast<QXVariableFloat&>(variable).Storage();
+        return static_cast<VariableFloat&>(variable).Storage();
     default:
         return nullptr;
     }
@@ -31,7 +31,7 @@ void* WordOf(QXVariable& variable)
 
 const JxString& TextOf(const QXVariable& variable)
 {
-    return static_cast<const QXVariableString&>(variable).Value();
+    return static_cast<const VariableString&>(variable).Value();
 }
 } // namespace
 
@@ -125,7 +125,7 @@ QXResult QXParameterVariable::StoreValue(const void* source, int newSize)
             JxString value;
             if (text != nullptr)
                 value.AssignText(text, static_cast<int>(strnlen(text, most)));
-            static_cast<QXVariableString*>(variable)->SetValue(value.CStr());
+            static_cast<VariableString*>(variable)->SetValue(value.CStr());
             FindVariable();
         }
     }

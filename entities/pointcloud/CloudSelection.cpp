@@ -168,7 +168,7 @@ void CloudSelection::Draw(QXRenderContext& renderContext)
 {
     if (!IsShown() || points.IsEmpty())
         return;
-    QXRasterizerContext& rasterizer = *renderContext.GetRasterizerContext();
+    QXRasterizerContext& rasterizer = *renderContext.RasterizerContext();
     // A little in front of the cloud's own points.
     constexpr float nearer = 1.0025f;
     const JxMat4 projection = rasterizer.GetProjectionMatrix();
@@ -188,7 +188,7 @@ void CloudSelection::Draw(QXRenderContext& renderContext)
 
 void CloudSelection::DrawMeshes(QXRenderContext& renderContext)
 {
-    QXRasterizerContext& rasterizer = *renderContext.GetRasterizerContext();
+    QXRasterizerContext& rasterizer = *renderContext.RasterizerContext();
     if (points.Count() > MaxMeshes)
         cloud.GetContext()->OutputToConsole(
             "Warning : trying to render more than 10000 primitive in selection, clamping to 10000", true);
@@ -205,7 +205,7 @@ void CloudSelection::DrawMeshes(QXRenderContext& renderContext)
 
 void CloudSelection::DrawPoints(QXRenderContext& renderContext)
 {
-    QXRasterizerContext& rasterizer = *renderContext.GetRasterizerContext();
+    QXRasterizerContext& rasterizer = *renderContext.RasterizerContext();
     FillBuffer(rasterizer);
     const bool asSprites = GetDisplayMode() == CloudSelectionMode::Sprites;
     cloud.DrawWithMaterial(renderContext, material, asSprites, {}, [&] {

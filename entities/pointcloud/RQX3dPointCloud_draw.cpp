@@ -36,7 +36,7 @@ void WriteFloatState(QXRasterizerContext& rasterizer, std::uint32_t state, float
 bool RQX3dPointCloud::Draw(QXRenderContext* renderContext, std::uint32_t drawFlags)
 {
     QXRasterizerContext* const rasterizer =
-        renderContext != nullptr ? renderContext->GetRasterizerContext() : nullptr;
+        renderContext != nullptr ? renderContext->RasterizerContext() : nullptr;
     QXRenderSettings* const settings = FindSettings();
     if (rasterizer == nullptr || settings == nullptr)
         return false;
@@ -194,7 +194,7 @@ void RQX3dPointCloud::ReleaseHiddenBuffers(QXRasterizerContext& rasterizer)
 
 void RQX3dPointCloud::DrawPoints(QXRenderContext& renderContext, QXRenderSettings& settings)
 {
-    QXRasterizerContext& rasterizer = *renderContext.GetRasterizerContext();
+    QXRasterizerContext& rasterizer = *renderContext.RasterizerContext();
     SetPointStates(rasterizer, isLit);
 
     JxCycleTimer timer;
@@ -289,7 +289,7 @@ void RQX3dPointCloud::DrawWithMaterial(QXRenderContext& renderContext, QXMateria
                                        bool asSprites, std::span<const JxPlane> clippedBy,
                                        const std::function<void()>& draw) const
 {
-    QXRasterizerContext& rasterizer = *renderContext.GetRasterizerContext();
+    QXRasterizerContext& rasterizer = *renderContext.RasterizerContext();
     QXResolvedMaterial resolved;
     renderContext.ResolveMaterialOverride(drawnMaterial, resolved);
     asSprites = asSprites && rasterizer.GetDriver()->HasCapability(QXRasterizerCapabilityFlags::PointSprites);

@@ -306,11 +306,11 @@ int RQX3dPointCloud::SelectAtScreenPoint(QXRenderContext* renderContext, const J
         !renderContext->ScreenToViewpoint(place, onNearPlane))
         return 0;
     selection->BeginQuery({}, replace);
-    const bool isParallel = renderContext->GetRasterizerContext()->GetProjectionMatrix()[2][3] == 0.0f;
+    const bool isParallel = renderContext->RasterizerContext()->GetProjectionMatrix()[2][3] == 0.0f;
     const JxVec3 eye = isParallel ? JxVec3{onNearPlane.x, onNearPlane.y, 0.0f} : JxZeroVec3;
     JxVec3 origin, end;
-    PointFromFrame(origin, eye, renderContext->GetViewpoint());
-    PointFromFrame(end, onNearPlane * 2.0f - eye, renderContext->GetViewpoint());
+    PointFromFrame(origin, eye, renderContext->Viewpoint());
+    PointFromFrame(end, onNearPlane * 2.0f - eye, renderContext->Viewpoint());
     JxVec3 position;
     int point = -1;
     if (selection->IsFull() || !FindAlongRay({origin, end - origin}, false, position, point))

@@ -165,7 +165,7 @@ void RQX2dEntity::Render2D(QXRenderContext* renderContext)
 
 QXResult RQX2dEntity::Draw(QXRenderContext* renderContext)
 {
-    QXRasterizerContext* const target = renderContext->GetRasterizerContext();
+    QXRasterizerContext* const target = renderContext->RasterizerContext();
     if (target == nullptr)
         return QXResults::Ok;
     QXResolvedMaterial resolved;

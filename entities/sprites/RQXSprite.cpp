@@ -202,12 +202,17 @@ void RQXSprite::SetModulateColor(bool on, const JxColor& color)
         renderOptions.modulateColor = JxColorToArgb(color);
 }
 
+JxColor RQXSprite::GetModulateColor() const
+{
+    return JxColor::FromARGB(renderOptions.modulateColor);
+}
+
 QXResult RQXSprite::Draw(QXRenderContext* renderContext)
 {
     if (HasBitmapFlags(Flags::Invalid))
         return QXResults::InvalidParameter;
     QXRasterizerContext* const target =
-        renderContext != nullptr ? renderContext->GetRasterizerContext() : nullptr;
+        renderContext != nullptr ? renderContext->RasterizerContext() : nullptr;
     if (target == nullptr)
         return QXResults::InvalidRenderContext;
     PrepareVideoMemory(*renderContext, *target);
@@ -280,7 +285,7 @@ QXSpriteDesc* RQXSprite::GetVideoDesc() const
 bool RQXSprite::UploadToVideoMemory(QXRenderContext* renderContext)
 {
     QXRasterizerContext* const target =
-        renderContext != nullptr ? renderContext->GetRasterizerContext() : nullptr;
+        renderContext != nullptr ? renderContext->RasterizerContext() : nullptr;
     if (HasBitmapFlags(Flags::Invalid) || target == nullptr)
         return false;
     rasterizerContext = target;
@@ -347,7 +352,7 @@ bool RQXSprite::CopyFromRenderTarget(QXRenderContext* renderContext, const JxRec
                                      const JxRect* destination)
 {
     QXRasterizerContext* const target =
-        renderContext != nullptr ? renderContext->GetRasterizerContext() : nullptr;
+        renderContext != nullptr ? renderContext->RasterizerContext() : nullptr;
     return target != nullptr && target->CopyRenderTargetTo(spriteIndex, source, destination, 0);
 }
 

@@ -85,6 +85,15 @@ public:
                              std::uint32_t destination = QXBlendFactor::InverseSourceAlpha);
     virtual void SetFiltering(bool on) { renderOptions.filtering = on; }
     virtual void SetModulateColor(bool on, const JxColor& color);
+    virtual bool IsAlphaTestEnabled() const { return renderOptions.alphaTest; }
+    virtual std::uint32_t GetAlphaReference() const { return renderOptions.alphaReference; }
+    virtual std::uint32_t GetAlphaFunction() const { return renderOptions.alphaFunction; }
+    virtual bool IsFilteringEnabled() const { return renderOptions.filtering; }
+    virtual bool IsBlendingEnabled() const { return renderOptions.blending; }
+    virtual std::uint32_t GetSourceBlend() const { return renderOptions.sourceBlend; }
+    virtual std::uint32_t GetDestinationBlend() const { return renderOptions.destinationBlend; }
+    virtual bool IsModulateColorEnabled() const { return renderOptions.modulates; }
+    virtual JxColor GetModulateColor() const;
 
     /// For the render manager, when a rasterizer context is about to end.
     void ForgetRasterizerContext(const QXRasterizerContext* ending);

@@ -256,7 +256,7 @@ bool RQXSprite3D::NeedsBlending() const
 
 void RQXSprite3D::FaceViewpoint(const QXRenderContext& renderContext)
 {
-    const RQX3dEntity* const viewpoint = renderContext.GetViewpoint();
+    const RQX3dEntity* const viewpoint = renderContext.Viewpoint();
     if (viewpoint == nullptr || facingMode < QXSprite3DMode::Billboard ||
         facingMode > QXSprite3DMode::YRotate)
         return;

@@ -8,6 +8,9 @@ class QXRenderContext;
 struct JxRect;
 struct QXTextureDesc;
 
+/// False for 0 and below.
+bool QXIsPowerOfTwo(int value);
+
 /// What is left of a texture stage after a texture was put on it.
 enum class QXTextureBinding : std::int32_t
 {

@@ -9,7 +9,7 @@
 bool RQXMaterial::ApplyToContext(QXRenderContext* renderContext, bool lighting, int stageNumber)
 {
     QXRasterizerContext* const target =
-        renderContext != nullptr ? renderContext->GetRasterizerContext() : nullptr;
+        renderContext != nullptr ? renderContext->RasterizerContext() : nullptr;
     const bool isDrawnByShader = shaderData != nullptr && shaderData->technique >= 0;
     if (target == nullptr || isDrawnByShader)
         return true;

@@ -106,7 +106,7 @@ std::uint32_t RQXMaterial::ApplyEffect(QXRenderContext& renderContext, int stage
 /// The material's own texture with all its settings, as the first of several.
 void RQXMaterial::ApplyBaseTexture(QXRenderContext& renderContext, int stageNumber)
 {
-    QXRasterizerContext& target = *renderContext.GetRasterizerContext();
+    QXRasterizerContext& target = *renderContext.RasterizerContext();
     textures[0]->ApplyToStage(&renderContext, stage.addressMode == QXAddressMode::Clamp, stageNumber);
     if (stageNumber == 0)
         target.WriteTextureStageState(0, State::TextureBlend, stage.blendMode);
@@ -117,7 +117,7 @@ void RQXMaterial::ApplyBaseTexture(QXRenderContext& renderContext, int stageNumb
 
 std::uint32_t RQXMaterial::ApplyEnvironmentBump(QXRenderContext& renderContext)
 {
-    QXRasterizerContext& target = *renderContext.GetRasterizerContext();
+    QXRasterizerContext& target = *renderContext.RasterizerContext();
     if (target.GetDriver()->GetDescription().kind == QXRasterizerDriverKind::OpenGL)
         return QXMaterialEffectResult::Nothing;
 
@@ -147,7 +147,7 @@ std::uint32_t RQXMaterial::ApplyEnvironmentBump(QXRenderContext& renderContext)
         const std::pair<std::uint32_t, std::uint32_t> states[] = {
             {State::MagFilter, QXFilterMode::Linear},
             {State::MinFilter, QXFilterMode::Linear},
-            {State::ColorOperation, QXTextureOperation::BumpEnvironment},
+            {State::ColorOperation, QXTextureCombineOp::BumpEnvironment},
             {State::ColorArgument1, QXTextureArgument::Texture},
             {State::ColorArgument2, QXTextureArgument::Current},
             {State::BumpMatrix00, bits(scale)},
@@ -163,7 +163,7 @@ std::uint32_t RQXMaterial::ApplyEnvironmentBump(QXRenderContext& renderContext)
         environmentStage = 2;
     }
     if (textures[2] == nullptr) {
-        target.WriteTextureStageState(environmentStage, State::ColorOperation, QXTextureOperation::Disable);
+        target.WriteTextureStageState(environmentStage, State::ColorOperation, QXTextureCombineOp::Disable);
         return QXMaterialEffectResult::Textures;
     }
     textures[2]->ApplyToStage(&renderContext, false, environmentStage);
@@ -179,7 +179,7 @@ std::uint32_t RQXMaterial::ApplyEnvironmentBump(QXRenderContext& renderContext)
 
 std::uint32_t RQXMaterial::ApplyCombineTextures(QXRenderContext& renderContext, int stageNumber)
 {
-    QXRasterizerContext& target = *renderContext.GetRasterizerContext();
+    QXRasterizerContext& target = *renderContext.RasterizerContext();
     const QXRasterizerDriver& driver = *target.GetDriver();
     if (driver.GetDescription().kind == QXRasterizerDriverKind::OpenGL &&
         !driver.HasCapability(QXRasterizerCapabilityFlags::CombineTextures))
@@ -191,7 +191,7 @@ std::uint32_t RQXMaterial::ApplyCombineTextures(QXRenderContext& renderContext, 
         const int used = stageNumber + i;
         const int member = 3 * (i - 1); // the operation, the mode and the referential of each texture
         if (textures[i] == nullptr || settings.GetMemberCount() < member + 2) {
-            target.WriteTextureStageState(used, State::ColorOperation, QXTextureOperation::Disable);
+            target.WriteTextureStageState(used, State::ColorOperation, QXTextureCombineOp::Disable);
             continue;
         }
         textures[i]->ApplyToStage(&renderContext, stage.addressMode == QXAddressMode::Clamp, used);

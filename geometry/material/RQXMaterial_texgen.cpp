@@ -94,8 +94,8 @@ JxMat4 ProjectionFrom(const RQX3dEntity* referential, bool movesDepth)
 std::uint32_t RQXMaterial::ApplyTexGen(QXRenderContext& renderContext, int mode, RQX3dEntity* referential,
                                        int stageNumber)
 {
-    QXRasterizerContext& target = *renderContext.GetRasterizerContext();
-    const RQX3dEntity* const viewpoint = renderContext.GetViewpoint();
+    QXRasterizerContext& target = *renderContext.RasterizerContext();
+    const RQX3dEntity* const viewpoint = renderContext.Viewpoint();
     const bool isViewpoint = referential == nullptr || referential == viewpoint;
     std::uint32_t flags = 0;
     std::uint32_t source = 0;
@@ -173,7 +173,7 @@ std::uint32_t RQXMaterial::ApplyTexGen(QXRenderContext& renderContext, int mode,
 
 std::uint32_t RQXMaterial::ApplyFloorDot3Lighting(QXRenderContext& renderContext, int stageNumber)
 {
-    QXRasterizerContext& target = *renderContext.GetRasterizerContext();
+    QXRasterizerContext& target = *renderContext.RasterizerContext();
     if (target.GetDriver()->GetDescription().kind == QXRasterizerDriverKind::OpenGL)
         return QXMaterialEffectResult::Nothing;
     if (renderContext.NoteFloorDot3Lighting(this, stageNumber))
@@ -188,7 +188,7 @@ std::uint32_t RQXMaterial::ApplyFloorDot3Lighting(QXRenderContext& renderContext
     const QXObject* const chosen = effectParameter != nullptr ? effectParameter->ReadObjectValue() : nullptr;
     const RQX3dEntity* const light = QXObjectDerivesFrom(chosen, QXClassIds::Entity3d)
                                          ? static_cast<const RQX3dEntity*>(chosen)
-                                         : renderContext.GetViewpoint();
+                                         : renderContext.Viewpoint();
     const bool isDirectional =
         QXObjectDerivesFrom(light, QXClassIds::Light) &&
         static_cast<const RQXLight*>(light)->GetLightKind() == QXLightDesc::Directional;
@@ -205,10 +205,10 @@ std::uint32_t RQXMaterial::ApplyFloorDot3Lighting(QXRenderContext& renderContext
         UsePlainCoordinates(target, used, stageNumber);
         ApplyFiltersAndAddressing(target, used);
     }
-    target.WriteTextureStageState(stageNumber, State::ColorOperation, QXTextureOperation::DotProduct3);
+    target.WriteTextureStageState(stageNumber, State::ColorOperation, QXTextureCombineOp::DotProduct3);
     target.WriteTextureStageState(stageNumber, State::ColorArgument1, QXTextureArgument::Texture);
     target.WriteTextureStageState(stageNumber, State::ColorArgument2, QXTextureArgument::Factor);
-    target.WriteTextureStageState(stageNumber + 1, State::ColorOperation, QXTextureOperation::Modulate);
+    target.WriteTextureStageState(stageNumber + 1, State::ColorOperation, QXTextureCombineOp::Modulate);
     target.WriteTextureStageState(stageNumber + 1, State::ColorArgument1, QXTextureArgument::Texture);
     target.WriteTextureStageState(stageNumber + 1, State::ColorArgument2, QXTextureArgument::Current);
     return QXMaterialEffectResult::Textures;

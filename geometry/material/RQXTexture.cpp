@@ -19,11 +19,6 @@ namespace {
 constexpr int BareSize = 16;
 constexpr int MovieSize = 36;
 
-bool IsPowerOfTwo(int value)
-{
-    return value > 0 && std::has_single_bit(static_cast<unsigned>(value));
-}
-
 QXDdsKind ProbeFile(const QXPathManager* paths, const char* fileName)
 {
     if (paths != nullptr && paths->IsPackagedName(fileName)) {
@@ -35,6 +30,11 @@ QXDdsKind ProbeFile(const QXPathManager* paths, const char* fileName)
 }
 
 } // namespace
+
+bool QXIsPowerOfTwo(int value)
+{
+    return value > 0 && std::has_single_bit(static_cast<unsigned>(value));
+}
 
 RQXTexture::RQXTexture(QXEngineContext* context, const char* name)
     : QXTexture(context, name), rasterizerIndex(context, QXRasterizerObjectKind::Texture)
@@ -187,7 +187,7 @@ bool RQXTexture::SetUserMipLevels(bool on)
     SetMipmapped(true);
     if (userMipLevels.has_value())
         return true;
-    if (HasMovie() || SlotCount() != 1 || !IsPowerOfTwo(ImageWidth()) || !IsPowerOfTwo(ImageHeight()))
+    if (HasMovie() || SlotCount() != 1 || !QXIsPowerOfTwo(ImageWidth()) || !QXIsPowerOfTwo(ImageHeight()))
         return false;
     std::vector<QXPicture> levels;
     for (int width = ImageWidth() / 2, height = ImageHeight() / 2; width > 0 && height > 0;

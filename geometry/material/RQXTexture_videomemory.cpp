@@ -32,7 +32,7 @@ constexpr int LargestDepthDifference = 63;
 
 QXRasterizerContext* RasterizerContextOf(const QXRenderContext* renderContext)
 {
-    return renderContext != nullptr ? renderContext->GetRasterizerContext() : nullptr;
+    return renderContext != nullptr ? renderContext->RasterizerContext() : nullptr;
 }
 
 bool IsPlain(const JxImageDesc& image)

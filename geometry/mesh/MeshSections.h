@@ -30,7 +30,7 @@ struct MeshSections
 };
 
 /// What a block of vertices leaves out.
-struct VertexBlockFlags
+struct QXVertexBlockFlags
 {
     enum : std::uint32_t
     {

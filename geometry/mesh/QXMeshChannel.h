@@ -27,6 +27,9 @@ struct QXChannelIndexList
 class QXMeshChannel
 {
 public:
+    /// Up to so many vertices a channel is drawn with the vertices and face indexes of the mesh.
+    static constexpr int MaxSharedVertices = 65534;
+
     /// An empty place in an array; it holds no rasterizer index.
     QXMeshChannel() = default;
     QXMeshChannel(const QXEngineContext* context, QXMaterial* material);
@@ -60,7 +63,7 @@ public:
     /// Draws these triangles of mesh vertices. Unless forced, they are all faces of the mesh, and no lists
     /// are made while 16 bits can count its vertices. Triangles that name missing vertices are left out.
     void BuildIndexLists(const std::uint32_t* triangles, int indexCount, int meshVertexCount, bool force);
-    void SetOwnTriangles(const std::uint32_t* triangles, int indexCount, int meshVertexCount);
+    void SetFaces(const std::uint32_t* triangles, int indexCount, int meshVertexCount);
     /// Appends the mesh vertices of all triangles that the channel has of its own.
     void CollectVertexIndices(JxArray<std::uint32_t>& out) const;
 

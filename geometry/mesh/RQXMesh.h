@@ -278,7 +278,7 @@ protected:
     // Groups
 
     /// The index of the material's group; -1 when there is none.
-    int FindGroup(const QXMaterial* material) const;
+    int FindMaterialGroup(const QXMaterial* material) const;
     int FindOrAddGroup(QXMaterial* material);
     /// Leaves only group 0, without faces.
     void ResetGroups();
@@ -387,7 +387,7 @@ private:
     // Buffers of the rasterizer
 
     /// The arrays that a vertex buffer gets its data from.
-    QXDrawVertexDataEx DescribeVertices() const;
+    QXDrawVertexDataEx FillDrawVertexData() const;
     void UpdateBuffers(QXRasterizerContext& target);
     bool NeedVertexBuffer(QXRasterizerContext& target, int index, QXVertexFormat format,
                           int vertexCount) const;
@@ -472,7 +472,7 @@ private:
     JxArray<int> LoadGroups(QXChunk& chunk);
     void LoadFaces(QXChunk& chunk, const JxArray<int>& groupTable);
     void LoadLines(QXChunk& chunk);
-    /// Both answer the block's VertexBlockFlags.
+    /// Both answer the block's QXVertexBlockFlags.
     std::uint32_t LoadVertexSection(QXChunk& chunk);
     std::uint32_t LoadVertexBlock(QXChunk& chunk, const VertexBlockLayout& layout);
     void RestoreNormals(std::uint32_t blockFlags);

@@ -1,5 +1,5 @@
+#include "geometry/mesh/QXVertexCopyList.h"
 #include "geometry/mesh/RQXMesh.h"
-#include "geometry/mesh/VertexCopyList.h"
 #include "render/rasterizer/QXRasterizerContext.h"
 #include "render/rasterizer/QXRasterizerDriver.h"
 
@@ -38,7 +38,7 @@ void FillVertexBuffer(QXRasterizerContext& target, int index, const QXDrawVertex
         target.DeleteObject(index, Kind::SharedVertexBuffer);
         return;
     }
-    VertexCopyList list;
+    QXVertexCopyList list;
     list.Add(vertices.positions, buffer.positions, sizeof(JxVec3));
     list.Add(vertices.normals, buffer.normals, sizeof(JxVec3));
     list.AddColor(vertices.diffuse, buffer.diffuse);
@@ -55,7 +55,7 @@ void FillVertexBuffer(QXRasterizerContext& target, int index, const QXDrawVertex
 
 } // namespace
 
-QXDrawVertexDataEx RQXMesh::DescribeVertices() const
+QXDrawVertexDataEx RQXMesh::FillDrawVertexData() const
 {
     const bool isMorphed = progressive != nullptr && progressive->geomorph &&
                            progressive->morphedVertices.Count() >= vertices.Count();
@@ -97,7 +97,7 @@ void RQXMesh::UpdateBuffers(QXRasterizerContext& target)
         fillCount = drawCount = 0;
     }
 
-    const QXDrawVertexDataEx data = DescribeVertices();
+    const QXDrawVertexDataEx data = FillDrawVertexData();
     const bool isStale = bufferAge == 0 || HasMeshFlag(Flags::UVsChanged);
     bool filled = false;
     for (const std::unique_ptr<QXMaterialGroup>& group : groups) {

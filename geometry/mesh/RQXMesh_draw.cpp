@@ -119,7 +119,7 @@ void RQXMesh::DrawMaterialGroup(QXRasterizerContext& target, QXMaterialGroup& gr
 QXResult RQXMesh::Draw(QXRenderContext* renderContext, RQX3dEntity* entity)
 {
     QXRasterizerContext* const target =
-        renderContext != nullptr ? renderContext->GetRasterizerContext() : nullptr;
+        renderContext != nullptr ? renderContext->RasterizerContext() : nullptr;
     if (target == nullptr)
         return QXResults::Ok;
     TessellatePatches();
@@ -144,7 +144,7 @@ QXResult RQXMesh::Draw(QXRenderContext* renderContext, RQX3dEntity* entity)
 
 void RQXMesh::Draw(QXRenderContext* renderContext, RQX3dEntity* entity, BatchPriorityGroup* group)
 {
-    QXRasterizerContext* const target = renderContext->GetRasterizerContext();
+    QXRasterizerContext* const target = renderContext->RasterizerContext();
     if (target == nullptr || vertices.IsEmpty() || (faces.IsEmpty() && lines.IsEmpty()))
         return;
     const DrawJob job{*renderContext, *target, entity, group, entity == nullptr || !entity->WasFullyInside()};
@@ -387,7 +387,7 @@ void RQXMesh::DrawLines(const DrawJob& job)
 {
     if (*std::max_element(lines.begin(), lines.end()) >= static_cast<std::uint32_t>(vertices.Count()))
         CheckIndices();
-    QXDrawVertexDataEx data = DescribeVertices();
+    QXDrawVertexDataEx data = FillDrawVertexData();
     data.flags = QXDrawFlags::Position3 | QXDrawFlags::Diffuse | (job.clips ? +QXDrawFlags::Clip : 0u);
     if (job.batches != nullptr) {
         QXMaterial* const layer = FindDefaultMaterial(QXDefaultMaterial::WireframeLayer);

@@ -140,10 +140,10 @@ void RQXMesh::SetFacesMaterial(const int* list, int count, QXMaterial* material)
 
 void RQXMesh::ReplaceMaterial(QXMaterial* oldMaterial, QXMaterial* newMaterial, bool merge)
 {
-    const int oldGroup = FindGroup(oldMaterial);
+    const int oldGroup = FindMaterialGroup(oldMaterial);
     if (oldMaterial == newMaterial || oldGroup < 0)
         return;
-    if (oldMaterial != nullptr && newMaterial != nullptr && (!merge || FindGroup(newMaterial) < 0)) {
+    if (oldMaterial != nullptr && newMaterial != nullptr && (!merge || FindMaterialGroup(newMaterial) < 0)) {
         groups[oldGroup]->material = newMaterial;
         meshFlags &= ~Flags::TransparencyKnown;
         Touch();

@@ -27,7 +27,7 @@ constexpr int DefaultCacheSize = 16;
 
 // The list of groups
 
-int RQXMesh::FindGroup(const QXMaterial* material) const
+int RQXMesh::FindMaterialGroup(const QXMaterial* material) const
 {
     for (int i = 0; i < groups.Count(); ++i)
         if (groups[i]->material == material)
@@ -39,7 +39,7 @@ int RQXMesh::FindOrAddGroup(QXMaterial* material)
 {
     if (lastGroup < groups.Count() && groups[lastGroup]->material == material)
         return lastGroup;
-    const int existing = FindGroup(material);
+    const int existing = FindMaterialGroup(material);
     if (existing >= 0)
         return lastGroup = existing;
     if (groups.Count() == MaxGroups)
@@ -111,7 +111,7 @@ void RQXMesh::RenumberGroups(const JxArray<int>& newIndexes)
         if (materials.IsEmpty() && !channel.materials.IsEmpty()) {
             // An empty list would stand for all materials.
             channel.ChangeFlags(0, QXChannelFlags::ListedGroups);
-            channel.SetOwnTriangles(nullptr, 0, vertices.Count());
+            channel.SetFaces(nullptr, 0, vertices.Count());
         }
         channel.materials = std::move(materials);
     }

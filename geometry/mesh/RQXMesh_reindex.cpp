@@ -256,7 +256,7 @@ void RQXMesh::ChangeChannelTriangles(Change change)
         channel.CollectVertexIndices(triangles);
         if (!triangles.IsEmpty()) {
             change(triangles);
-            channel.SetOwnTriangles(triangles.begin(), triangles.Count(), vertices.Count());
+            channel.SetFaces(triangles.begin(), triangles.Count(), vertices.Count());
         } else if (channel.indexList.vertexCount != 0) {
             // It draws the faces of the mesh as they are.
             channel.ChangeFlags(0, QXChannelFlags::OwnFaces);

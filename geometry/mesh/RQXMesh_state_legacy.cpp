@@ -4,7 +4,7 @@
 #include "geometry/mesh/RQXMesh.h"
 
 using Sections = MeshSections;
-using BlockFlags = VertexBlockFlags;
+using BlockFlags = QXVertexBlockFlags;
 
 // How meshes were saved before their faces had groups. Object version 0 has one record after the other,
 // versions 1 to 4 have whole vertices and versions 5 to 8 one list for each of their values.

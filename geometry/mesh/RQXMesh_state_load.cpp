@@ -11,7 +11,7 @@
 #include <cstdint>
 
 using Sections = MeshSections;
-using BlockFlags = VertexBlockFlags;
+using BlockFlags = QXVertexBlockFlags;
 
 namespace {
 

@@ -10,7 +10,7 @@
 #include <cmath>
 
 using Sections = MeshSections;
-using BlockFlags = VertexBlockFlags;
+using BlockFlags = QXVertexBlockFlags;
 
 namespace {
 

@@ -95,7 +95,7 @@ PatchLattice::Net PatchLattice::MakeNet(const PatchModel& model, const QXPatch& 
                 vector(7), interior(0), interior(1), vector(2), //
                 vector(6), interior(3), interior(2), vector(3), //
                 corner(3), vector(5),   vector(4),   corner(2)};
-    const std::array<JxVec3, 9> side = model.AuxiliaryPoints(patch);
+    const std::array<JxVec3, 9> side = model.ComputePatchAux(patch);
     return {corner(0),   side[0],     side[1],     side[2], // around, then inside
             corner(1),   side[3],     side[4],     side[5], //
             corner(2),   side[6],     side[7],     side[8], //

@@ -26,7 +26,7 @@ bool PatchModel::IsSound(const QXPatch& patch) const
     return sides != 0;
 }
 
-std::array<JxVec3, 9> PatchModel::AuxiliaryPoints(const QXPatch& patch) const
+std::array<JxVec3, 9> PatchModel::ComputePatchAux(const QXPatch& patch) const
 {
     std::array<JxVec3, 9> result;
     for (std::size_t side = 0; side < 3; ++side) {
@@ -41,7 +41,7 @@ std::array<JxVec3, 9> PatchModel::AuxiliaryPoints(const QXPatch& patch) const
     return result;
 }
 
-void PatchModel::PlaceInteriors(const QXPatch& patch)
+void PatchModel::ComputePatchInterior(const QXPatch& patch)
 {
     const auto sides = static_cast<std::size_t>(patch.SideCount());
     for (std::size_t corner = 0; corner < sides; ++corner) {

@@ -81,9 +81,9 @@ struct PatchModel
     bool IsSound(const QXPatchEdge& edge) const;
 
     /// The points between the corners of a triangle that make its sides curves of degree 4, three for each.
-    std::array<JxVec3, 9> AuxiliaryPoints(const QXPatch& patch) const;
+    std::array<JxVec3, 9> ComputePatchAux(const QXPatch& patch) const;
     /// Puts the interior vectors where the handles of their corners lead together.
-    void PlaceInteriors(const QXPatch& patch);
+    void ComputePatchInterior(const QXPatch& patch);
     /// Lays the handles of all edges into the planes that touch the corners.
     void PlaceEdgeVectors();
 

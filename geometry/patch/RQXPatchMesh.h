@@ -132,10 +132,19 @@ public:
     int GetTexturePatchCount(int channel = BaseChannel) const;
     void SetTexturePatch(int index, const QXTexturePatch& patch, int channel = BaseChannel);
     void GetTexturePatch(int index, QXTexturePatch& patch, int channel = BaseChannel) const;
+    /// Null without such a channel, as the array of texture vertices.
+    const JxArray<QXTexturePatch>* GetTexturePatchArray(int channel = BaseChannel) const
+    {
+        return LayerAt(channel) != nullptr ? &LayerAt(channel)->patches : nullptr;
+    }
     void SetTextureVertexCount(int count, int channel = BaseChannel);
     int GetTextureVertexCount(int channel = BaseChannel) const;
     void SetTextureVertex(int index, float u, float v, int channel = BaseChannel);
     void GetTextureVertex(int index, float& u, float& v, int channel = BaseChannel) const;
+    const JxArray<JxVec2>* GetTextureVertexArray(int channel = BaseChannel) const
+    {
+        return LayerAt(channel) != nullptr ? &LayerAt(channel)->vertices : nullptr;
+    }
 
 protected:
     bool IsMadeOfPatches() const override { return true; }

@@ -254,7 +254,7 @@ void RQXPatchMesh::TessellatePatches()
         model.PlaceEdgeVectors();
     for (int i = 0; i < model.patches.Count(); ++i)
         if (topology.IsDrawn(i))
-            model.PlaceInteriors(model.patches[i]);
+            model.ComputePatchInterior(model.patches[i]);
 
     const auto vertexCount = static_cast<int>(topology.CountVertices(iterationCount + 1));
     const auto faceCount = static_cast<int>(topology.CountFaces(iterationCount + 1));

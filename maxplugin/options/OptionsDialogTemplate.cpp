@@ -1,7 +1,5 @@
 #include "maxplugin/options/OptionsDialogTemplate.h"
 
-#include "maxplugin/ExportDialogs.h"
-
 #include <utility>
 
 using Id = OptionsControl;

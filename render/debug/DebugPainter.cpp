@@ -184,12 +184,12 @@ void DebugPainter::DrawTrajectory(const QXTrajectory& trajectory, std::uint32_t 
     Draw3d(QXPrimitiveType::LineList, points, color, world);
 }
 
-void DebugPainter::DrawPoint2d(const JxVec2& point, std::uint32_t color)
+void DebugPainter::Draw2DPoint(const JxVec2& point, std::uint32_t color)
 {
     Draw2d(QXPrimitiveType::PointList, {&point, 1}, color);
 }
 
-void DebugPainter::DrawRect2d(const JxRect& rect, std::uint32_t color)
+void DebugPainter::Draw2DRect(const JxRect& rect, std::uint32_t color)
 {
     const JxVec2 corners[] = {
         {rect.left, rect.top}, {rect.right, rect.top}, {rect.right, rect.bottom}, {rect.left, rect.bottom}};
@@ -197,7 +197,7 @@ void DebugPainter::DrawRect2d(const JxRect& rect, std::uint32_t color)
     Draw2d(QXPrimitiveType::LineStrip, corners, color, Outline);
 }
 
-void DebugPainter::DrawFilledRect2d(const JxRect& rect, std::uint32_t color)
+void DebugPainter::Draw2DFilledRect(const JxRect& rect, std::uint32_t color)
 {
     const JxVec2 corners[] = {
         {rect.left, rect.top}, {rect.right, rect.top}, {rect.right, rect.bottom}, {rect.left, rect.bottom}};
@@ -219,7 +219,7 @@ static std::vector<JxVec3> PositionsOf(const QXMesh& mesh)
     return positions;
 }
 
-void DebugPainter::DrawVertices(QXMesh& mesh, std::uint32_t color, const JxMat4& world)
+void DebugPainter::DrawMeshVertices(QXMesh& mesh, std::uint32_t color, const JxMat4& world)
 {
     Draw3d(QXPrimitiveType::PointList, PositionsOf(mesh), color, world);
 }
@@ -237,11 +237,11 @@ void DebugPainter::DrawVertexNormals(QXMesh& mesh, std::uint32_t color, const Jx
     Draw3d(QXPrimitiveType::LineList, lines, color, world);
 }
 
-void DebugPainter::DrawFaces(QXMesh& mesh, std::uint32_t color, const JxMat4& world)
+void DebugPainter::DrawMeshFaces(QXMesh& mesh, std::uint32_t color, const JxMat4& world)
 {
-    if (mesh.GetVertexCount() >= MostNamedVertices || view.GetRasterizerContext() == nullptr)
+    if (mesh.GetVertexCount() >= MostNamedVertices || view.RasterizerContext() == nullptr)
         return;
-    ScopedRenderState fillMode(*view.GetRasterizerContext(), State::FillMode);
+    ScopedRenderState fillMode(*view.RasterizerContext(), State::FillMode);
     fillMode.Set(QXFillMode::Wireframe);
     const std::uint32_t* const corners = mesh.GetFaceIndexArray();
     const std::vector<std::uint16_t> indexes(corners, corners + 3 * mesh.GetFaceCount());

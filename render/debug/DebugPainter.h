@@ -49,16 +49,16 @@ public:
     void DrawTrajectory(const QXTrajectory& trajectory, std::uint32_t color, int segmentCount,
                         const JxMat4& world = JxIdentityMatrix);
 
-    void DrawPoint2d(const JxVec2& point, std::uint32_t color);
-    void DrawRect2d(const JxRect& rect, std::uint32_t color);
-    void DrawFilledRect2d(const JxRect& rect, std::uint32_t color);
+    void Draw2DPoint(const JxVec2& point, std::uint32_t color);
+    void Draw2DRect(const JxRect& rect, std::uint32_t color);
+    void Draw2DFilledRect(const JxRect& rect, std::uint32_t color);
     /// A strip of lines.
     void DrawCurve2d(std::span<const JxVec2> points, std::uint32_t color);
 
-    void DrawVertices(QXMesh& mesh, std::uint32_t color, const JxMat4& world);
+    void DrawMeshVertices(QXMesh& mesh, std::uint32_t color, const JxMat4& world);
     void DrawVertexNormals(QXMesh& mesh, std::uint32_t color, const JxMat4& world);
     /// As wireframes; nothing for meshes with more vertices than 16 bits can name.
-    void DrawFaces(QXMesh& mesh, std::uint32_t color, const JxMat4& world);
+    void DrawMeshFaces(QXMesh& mesh, std::uint32_t color, const JxMat4& world);
     void DrawFaceNormals(QXMesh& mesh, std::uint32_t color, const JxMat4& world);
     /// The straight edges of patches; nothing for other meshes.
     void DrawPatches(QXMesh& mesh, std::uint32_t color, const JxMat4& world);

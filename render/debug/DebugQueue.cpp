@@ -13,70 +13,70 @@ static void DrawAndAge(std::vector<Item>& items, float frameTime, Draw draw)
     });
 }
 
-void DebugQueue::AddBox(const JxBox& box, std::uint32_t color, float lifetime, const JxMat4& world)
+void DebugQueue::QueueBox(const JxBox& box, std::uint32_t color, float lifetime, const JxMat4& world)
 {
     shapes[Box].push_back({[=](DebugPainter& painter) { painter.DrawBox(box, color, world); }, lifetime});
 }
 
-void DebugQueue::AddVector(const JxVec3& origin, const JxVec3& direction, std::uint32_t color, float lifetime,
-                           const JxMat4& world)
+void DebugQueue::QueueVector(const JxVec3& origin, const JxVec3& direction, std::uint32_t color,
+                             float lifetime, const JxMat4& world)
 {
     shapes[Vector].push_back(
         {[=](DebugPainter& painter) { painter.DrawVector(origin, direction, color, world); }, lifetime});
 }
 
-void DebugQueue::AddCross(const JxVec3& point, std::uint32_t color, float lifetime, const JxMat4& world)
+void DebugQueue::QueueCross(const JxVec3& point, std::uint32_t color, float lifetime, const JxMat4& world)
 {
     shapes[Cross].push_back(
         {[=](DebugPainter& painter) { painter.DrawCross(point, color, world); }, lifetime});
 }
 
-void DebugQueue::AddPlane(const JxPlane& plane, const JxVec3& point, std::uint32_t color, float lifetime,
-                          const JxMat4& world)
+void DebugQueue::QueuePlane(const JxPlane& plane, const JxVec3& point, std::uint32_t color, float lifetime,
+                            const JxMat4& world)
 {
     shapes[Plane].push_back(
         {[=](DebugPainter& painter) { painter.DrawPlane(plane, point, color, world); }, lifetime});
 }
 
-void DebugQueue::AddFrustum(const JxFrustum& frustum, std::uint32_t color, float lifetime,
-                            const JxMat4& world)
+void DebugQueue::QueueFrustum(const JxFrustum& frustum, std::uint32_t color, float lifetime,
+                              const JxMat4& world)
 {
     shapes[Frustum].push_back(
         {[=](DebugPainter& painter) { painter.DrawFrustum(frustum, color, world); }, lifetime});
 }
 
-void DebugQueue::AddSphere(const JxSphere& sphere, std::uint32_t color, int pointCount, float lifetime,
-                           const JxMat4& world)
+void DebugQueue::QueueSphere(const JxSphere& sphere, std::uint32_t color, int pointCount, float lifetime,
+                             const JxMat4& world)
 {
     shapes[Sphere].push_back(
         {[=](DebugPainter& painter) { painter.DrawSphere(sphere, color, pointCount, world); }, lifetime});
 }
 
-void DebugQueue::AddTrajectory(const QXTrajectory& trajectory, std::uint32_t color, int segmentCount,
-                               float lifetime, const JxMat4& world)
+void DebugQueue::QueueTrajectory(const QXTrajectory& trajectory, std::uint32_t color, int segmentCount,
+                                 float lifetime, const JxMat4& world)
 {
     shapes[Trajectory].push_back(
         {[=](DebugPainter& painter) { painter.DrawTrajectory(trajectory, color, segmentCount, world); },
          lifetime});
 }
 
-void DebugQueue::AddPoint2d(const JxVec2& point, std::uint32_t color, float lifetime)
+void DebugQueue::Queue2DPoint(const JxVec2& point, std::uint32_t color, float lifetime)
 {
-    shapes[Point].push_back({[=](DebugPainter& painter) { painter.DrawPoint2d(point, color); }, lifetime});
+    shapes[Point].push_back({[=](DebugPainter& painter) { painter.Draw2DPoint(point, color); }, lifetime});
 }
 
-void DebugQueue::AddRect2d(const JxRect& rect, std::uint32_t color, float lifetime)
+void DebugQueue::Queue2DRect(const JxRect& rect, std::uint32_t color, float lifetime)
 {
-    shapes[Rect].push_back({[=](DebugPainter& painter) { painter.DrawRect2d(rect, color); }, lifetime});
+    shapes[Rect].push_back({[=](DebugPainter& painter) { painter.Draw2DRect(rect, color); }, lifetime});
 }
 
-void DebugQueue::AddFilledRect2d(const JxRect& rect, std::uint32_t color, float lifetime)
+void DebugQueue::Queue2DFilledRect(const JxRect& rect, std::uint32_t color, float lifetime)
 {
     shapes[FilledRect].push_back(
-        {[=](DebugPainter& painter) { painter.DrawFilledRect2d(rect, color); }, lifetime});
+        {[=](DebugPainter& painter) { painter.Draw2DFilledRect(rect, color); }, lifetime});
 }
 
-void DebugQueue::AddText(const char* text, std::uint32_t color, float lifetime)
+void DebugQueue::QueueDebugText(const char* text, std::uint32_t color, float lifetime)
 {
     texts.push_back({text, color, lifetime});
 }

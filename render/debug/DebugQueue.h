@@ -14,24 +14,24 @@ class QXFontManager;
 class DebugQueue
 {
 public:
-    void AddBox(const JxBox& box, std::uint32_t color, float lifetime,
-                const JxMat4& world = JxIdentityMatrix);
-    void AddVector(const JxVec3& origin, const JxVec3& direction, std::uint32_t color, float lifetime,
-                   const JxMat4& world = JxIdentityMatrix);
-    void AddCross(const JxVec3& point, std::uint32_t color, float lifetime,
+    void QueueBox(const JxBox& box, std::uint32_t color, float lifetime,
                   const JxMat4& world = JxIdentityMatrix);
-    void AddPlane(const JxPlane& plane, const JxVec3& point, std::uint32_t color, float lifetime,
-                  const JxMat4& world = JxIdentityMatrix);
-    void AddFrustum(const JxFrustum& frustum, std::uint32_t color, float lifetime,
+    void QueueVector(const JxVec3& origin, const JxVec3& direction, std::uint32_t color, float lifetime,
+                     const JxMat4& world = JxIdentityMatrix);
+    void QueueCross(const JxVec3& point, std::uint32_t color, float lifetime,
                     const JxMat4& world = JxIdentityMatrix);
-    void AddSphere(const JxSphere& sphere, std::uint32_t color, int pointCount, float lifetime,
-                   const JxMat4& world = JxIdentityMatrix);
-    void AddTrajectory(const QXTrajectory& trajectory, std::uint32_t color, int segmentCount, float lifetime,
-                       const JxMat4& world = JxIdentityMatrix);
-    void AddPoint2d(const JxVec2& point, std::uint32_t color, float lifetime);
-    void AddRect2d(const JxRect& rect, std::uint32_t color, float lifetime);
-    void AddFilledRect2d(const JxRect& rect, std::uint32_t color, float lifetime);
-    void AddText(const char* text, std::uint32_t color, float lifetime);
+    void QueuePlane(const JxPlane& plane, const JxVec3& point, std::uint32_t color, float lifetime,
+                    const JxMat4& world = JxIdentityMatrix);
+    void QueueFrustum(const JxFrustum& frustum, std::uint32_t color, float lifetime,
+                      const JxMat4& world = JxIdentityMatrix);
+    void QueueSphere(const JxSphere& sphere, std::uint32_t color, int pointCount, float lifetime,
+                     const JxMat4& world = JxIdentityMatrix);
+    void QueueTrajectory(const QXTrajectory& trajectory, std::uint32_t color, int segmentCount,
+                         float lifetime, const JxMat4& world = JxIdentityMatrix);
+    void Queue2DPoint(const JxVec2& point, std::uint32_t color, float lifetime);
+    void Queue2DRect(const JxRect& rect, std::uint32_t color, float lifetime);
+    void Queue2DFilledRect(const JxRect& rect, std::uint32_t color, float lifetime);
+    void QueueDebugText(const char* text, std::uint32_t color, float lifetime);
 
     /// Each draws its shapes and makes them older by the time of the frame.
     void Draw3d(DebugPainter& painter, float frameTime);

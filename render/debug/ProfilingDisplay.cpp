@@ -70,7 +70,7 @@ void ProfilingDisplay::DrawBar(DebugPainter& painter, const JxRect& view, const 
     JxRect part{view.left + Margin, view.top + Margin, 0.0f, view.top + Margin + BarHeight};
     for (std::size_t i = 0; i < bar.size(); ++i) {
         part.right = part.left + BarWidth * bar[i] / sum;
-        painter.DrawFilledRect2d(part, PartColors[i]);
+        painter.Draw2DFilledRect(part, PartColors[i]);
         part.left = part.right;
     }
 }
@@ -103,7 +103,7 @@ void ProfilingDisplay::DrawHistogram(DebugPainter& painter, const JxRect& view) 
         JxRect part{left, top, left + SampleWidth, top};
         for (std::size_t k = 0; k < sample.parts.size() && sum > 0.0f; ++k) {
             part.bottom = part.top + HistogramHeight * sample.parts[k] / sum;
-            painter.DrawFilledRect2d(part, PartColors[k]);
+            painter.Draw2DFilledRect(part, PartColors[k]);
             part.top = part.bottom;
         }
         const float range = highestRate - lowestRate;

@@ -37,7 +37,7 @@ bool QXRasterizerDriver::HasTextureFormat(JxPixelFormat code) const
 
 void QXRasterizerDriver::DescribeNullDriver()
 {
-    QXRasterizerDriverDescription null;
+    QXRenderDriverInfo null;
     null.description = "NULL Rasterizer";
     null.displayModes.PushBack({640, 480, 32, 0});
     JxImageDesc format;
@@ -55,7 +55,7 @@ void QXRasterizerDriver::DropAllContexts()
     }
 }
 
-void QXRasterizerDriver::SetDescription(const QXRasterizerDriverDescription& newDescription)
+void QXRasterizerDriver::SetDescription(const QXRenderDriverInfo& newDescription)
 {
     description = newDescription;
     described = true;

@@ -71,7 +71,7 @@ struct QXRasterizerDriverKind
     };
 };
 
-/// Bits of QXRasterizerDriverDescription::surfaceFlags. The others that drivers set have no meaning here.
+/// Bits of QXRenderDriverInfo::surfaceFlags. The others that drivers set have no meaning here.
 struct QXRasterizerSurfaceFlags
 {
     enum : std::uint32_t
@@ -82,7 +82,7 @@ struct QXRasterizerSurfaceFlags
 };
 
 /// A driver as the render manager lists it.
-struct QXRasterizerDriverDescription
+struct QXRenderDriverInfo
 {
     JxString description;
     bool hardware = false;
@@ -119,7 +119,7 @@ public:
 
     /// False until the driver has filled its description.
     bool IsDescribed() const { return described; }
-    const QXRasterizerDriverDescription& GetDescription() const { return description; }
+    const QXRenderDriverInfo& GetDescription() const { return description; }
     const QXRasterizerCapabilities& GetCapabilities() const { return description.capabilities; }
     bool HasCapability(std::uint32_t flag) const { return (description.capabilities.flags & flag) != 0; }
     std::uint32_t GetKind() const { return description.kind; }
@@ -128,14 +128,14 @@ public:
     bool IsStereo() const { return stereo; }
 
 protected:
-    void SetDescription(const QXRasterizerDriverDescription& newDescription);
+    void SetDescription(const QXRenderDriverInfo& newDescription);
     void SetStereo(bool newStereo) { stereo = newStereo; }
     QXRasterizerContext* AddContext(std::unique_ptr<QXRasterizerContext> context);
 
 private:
     QXRasterizer* rasterizer;
     bool described = false;
-    QXRasterizerDriverDescription description;
+    QXRenderDriverInfo description;
     JxArray<std::unique_ptr<QXRasterizerContext>> contexts;
     bool stereo = false;
 };

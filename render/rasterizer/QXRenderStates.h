@@ -115,7 +115,7 @@ struct QXCoordinateSource
     };
 };
 
-struct QXTextureOperation
+struct QXTextureCombineOp
 {
     enum : std::uint32_t
     {

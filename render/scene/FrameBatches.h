@@ -1,7 +1,7 @@
 #pragma once
 
 #include "mathlib/containers/JxHashMap.h"
-#include "render/scene/DrawScratch.h"
+#include "render/scene/QXDynamicDrawData.h"
 #include "render/scene/RenderBatcher.h"
 
 #include <memory>
@@ -133,7 +133,7 @@ private:
     FramePool<Group> groups;
     FramePool<SameChannelsBatch> channelsBatches;
     FramePool<PrimitiveBatch> primitiveBatches;
-    DrawScratch quadVertices;
+    QXDynamicDrawData quadVertices;
 
     bool isNoting = false;
     JxArray<TexGen> texGens;

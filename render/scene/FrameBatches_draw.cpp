@@ -21,7 +21,7 @@ class FrameBatches::Drawing
 {
 public:
     Drawing(FrameBatches& batches, RQXRenderContext& view)
-        : batches(batches), view(view), target(*view.GetRasterizerContext())
+        : batches(batches), view(view), target(*view.RasterizerContext())
     {}
 
     void DrawGroup(Group& group)

@@ -151,7 +151,7 @@ private:
     /// Characters close to the view are animated in full.
     bool IsNearView(const RenderNode& node) const
     {
-        QXRasterizerContext* rasterizer = drawing.renderContext->GetRasterizerContext();
+        QXRasterizerContext* rasterizer = drawing.renderContext->RasterizerContext();
         const JxBox larger{node.box.max * 2.0f, node.box.min * 2.0f};
         return rasterizer != nullptr &&
                rasterizer->ComputeBoxVisibility(larger, true, nullptr) != QXBoxVisibility::Outside;
@@ -216,7 +216,7 @@ void RenderRootNode::DrawTransparentList(SceneDrawing& drawing, std::uint32_t dr
 /// order: a bubble sort is both quick and safe here.
 void RenderRootNode::SortTransparent(SceneDrawing& drawing)
 {
-    QXRasterizerContext* rasterizer = drawing.renderContext->GetRasterizerContext();
+    QXRasterizerContext* rasterizer = drawing.renderContext->RasterizerContext();
     if (rasterizer == nullptr)
         return;
     JxTimer timer;

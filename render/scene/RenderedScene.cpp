@@ -54,7 +54,7 @@ RenderedScene::~RenderedScene()
     }
 }
 
-QXMaterial* RenderedScene::GetBackgroundMaterial() const
+QXMaterial* RenderedScene::BackgroundMaterial() const
 {
     const QXEngineContext* const context = owner.GetContext();
     return context != nullptr
@@ -62,7 +62,7 @@ QXMaterial* RenderedScene::GetBackgroundMaterial() const
                : nullptr;
 }
 
-RQX3dEntity* RenderedScene::GetViewpoint() const
+RQX3dEntity* RenderedScene::Viewpoint() const
 {
     const QXEngineContext* const context = owner.GetContext();
     return context != nullptr
@@ -143,7 +143,7 @@ void RenderedScene::TakeCameraProjection()
 
 void RenderedScene::RefreshFromCamera()
 {
-    RQX3dEntity* const viewpointNow = GetViewpoint();
+    RQX3dEntity* const viewpointNow = Viewpoint();
     if (camera == nullptr || viewpointNow == nullptr)
         return;
     viewpointNow->SetWorldTransform(camera->GetWorldTransform());
@@ -168,7 +168,7 @@ void RenderedScene::PrepareFrameCamera(std::uint32_t options)
             TurnToTarget(light);
     }
 
-    RQX3dEntity* const viewpointNow = GetViewpoint();
+    RQX3dEntity* const viewpointNow = Viewpoint();
     if (camera == nullptr || viewpointNow == nullptr) {
         owner.UpdateProjection(false);
         return;
@@ -219,17 +219,17 @@ void RenderedScene::UpdateViewRect(bool force, std::uint32_t options)
 
 void RenderedScene::PrepareCameraMatrices()
 {
-    QXRasterizerContext* const rasterizer = owner.GetRasterizerContext();
-    const RQX3dEntity* const viewpointNow = GetViewpoint();
+    QXRasterizerContext* const rasterizer = owner.RasterizerContext();
+    const RQX3dEntity* const viewpointNow = Viewpoint();
     if (rasterizer == nullptr)
         return;
     rasterizer->SetTransform(QXTransformKind::World, JxIdentityMatrix);
     rasterizer->SetTransform(QXTransformKind::View,
                              viewpointNow != nullptr ? viewpointNow->GetWorldToLocal() : JxIdentityMatrix);
-    SetUpLights(*rasterizer);
+    SetupLights(*rasterizer);
 }
 
-void RenderedScene::SetUpLights(QXRasterizerContext& rasterizer)
+void RenderedScene::SetupLights(QXRasterizerContext& rasterizer)
 {
     for (std::uint32_t i = 0; i < lightCount; ++i)
         rasterizer.EnableLight(i, false);
@@ -243,9 +243,9 @@ void RenderedScene::SetUpLights(QXRasterizerContext& rasterizer)
 }
 
 /// The viewpoint looks through the box of a window in the scene, as wide or narrow as it is from there.
-void RenderedScene::ApplyWindowProjection(const RQX3dEntity& window)
+void RenderedScene::ApplyProjectionFrame(const RQX3dEntity& window)
 {
-    RQX3dEntity* const viewpointNow = GetViewpoint();
+    RQX3dEntity* const viewpointNow = Viewpoint();
     JxVec3 eye;
     window.PointFromFrame(eye, viewpointNow->GetWorldTransform().GetRow(3));
     const JxBox& box = window.GetOwnLocalBox();
@@ -280,7 +280,7 @@ void RenderedScene::ApplyWindowProjection(const RQX3dEntity& window)
         matrix.SetRow(3, {-(right + left) / (right - left), -(top + bottom) / (top - bottom),
                           -projection.nearClip / depth});
     }
-    QXRasterizerContext& rasterizer = *owner.GetRasterizerContext();
+    QXRasterizerContext& rasterizer = *owner.RasterizerContext();
     rasterizer.SetTransform(QXTransformKind::Projection, matrix);
     rasterizer.ApplyViewport(owner.GetViewport());
     owner.InvalidateProjection();

@@ -42,8 +42,8 @@ public:
     const QXObjectPtrArray& GetLights() const { return lights; }
 
     /// Null when somebody has destroyed it; the same for the viewpoint.
-    QXMaterial* GetBackgroundMaterial() const;
-    RQX3dEntity* GetViewpoint() const;
+    QXMaterial* BackgroundMaterial() const;
+    RQX3dEntity* Viewpoint() const;
 
     RQXCamera* GetCamera() const { return camera; }
     void SetCamera(RQXCamera* newCamera) { camera = newCamera; }
@@ -63,7 +63,7 @@ public:
     void UpdateViewRect(bool force, std::uint32_t options);
     /// The rasterizer looks from the viewpoint and has all lights.
     void PrepareCameraMatrices();
-    void Draw(std::uint32_t options);
+    void DrawScene(std::uint32_t options);
 
     // SceneDrawing
 
@@ -74,12 +74,12 @@ public:
 private:
     void TakeCameraProjection();
     void ApplyRenderStates(QXRasterizerContext& rasterizer);
-    void SetUpLights(QXRasterizerContext& rasterizer);
-    void DrawLayer2d(std::uint32_t options, bool background);
+    void SetupLights(QXRasterizerContext& rasterizer);
+    void DrawLayer2D(std::uint32_t options, bool background);
     void Draw3dScene(std::uint32_t options);
     template <class Run>
     void Time3dEntities(Run run);
-    void ApplyWindowProjection(const RQX3dEntity& window);
+    void ApplyProjectionFrame(const RQX3dEntity& window);
     void LeaveRootList(RQX2dEntity& entity) const;
 
     RQXRenderContext& owner;

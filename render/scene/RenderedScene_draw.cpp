@@ -95,15 +95,15 @@ void RenderedScene::ApplyRenderStates(QXRasterizerContext& rasterizer)
         WriteFrameState(rasterizer, State::ShadeMode, QXShadeMode::Flat, true);
 }
 
-void RenderedScene::Draw(std::uint32_t options)
+void RenderedScene::DrawScene(std::uint32_t options)
 {
-    QXRasterizerContext& rasterizer = *owner.GetRasterizerContext();
+    QXRasterizerContext& rasterizer = *owner.RasterizerContext();
     QXEngineContext& context = *owner.GetContext();
     QXFrameStatistics& statistics = owner.GetRunningStatistics();
 
     ApplyRenderStates(rasterizer);
     context.DispatchPreSpriteRender(&owner);
-    DrawLayer2d(options, true);
+    DrawLayer2D(options, true);
     rasterizer.ApplyViewport(owner.GetViewport());
     if ((options & Options::Skip3d) == 0) {
         RQXCamera* const used = camera;
@@ -113,7 +113,7 @@ void RenderedScene::Draw(std::uint32_t options)
         if (used != nullptr && camera == used && !(used->GetLocalTransform() == place))
             used->SetLocalTransform(place, true);
     }
-    DrawLayer2d(options, false);
+    DrawLayer2D(options, false);
 
     JxCycleTimer timer;
     timer.Start();
@@ -139,13 +139,13 @@ void RenderedScene::Time3dEntities(Run run)
 
 void RenderedScene::Draw3dScene(std::uint32_t options)
 {
-    QXRasterizerContext& rasterizer = *owner.GetRasterizerContext();
+    QXRasterizerContext& rasterizer = *owner.RasterizerContext();
     QXEngineContext& context = *owner.GetContext();
     QXRenderManager& manager = *QXGetRenderManager(&context);
     QXFrameStatistics& statistics = owner.GetRunningStatistics();
 
     if (const RQX3dEntity* window = owner.GetCameraWindow())
-        ApplyWindowProjection(*window);
+        ApplyProjectionFrame(*window);
     else
         owner.UpdateProjection(false);
     PrepareCameraMatrices();
@@ -159,7 +159,7 @@ void RenderedScene::Draw3dScene(std::uint32_t options)
 
     frame = owner.GetFrameCount();
     overridesMaterials = owner.GetMaterialOverrideMode() != QXMaterialOverrideMode::None;
-    const RQX3dEntity* const viewpointNow = GetViewpoint();
+    const RQX3dEntity* const viewpointNow = Viewpoint();
     viewpoint = viewpointNow != nullptr ? viewpointNow->GetWorldTransform().GetRow(3) : JxVec3{};
     const std::uint32_t drawFlags = (options & Options::SubView) != 0 ? 0 : +QX3dDrawFlags::ExtentsMask;
 
@@ -202,7 +202,7 @@ void RenderedScene::DrawEntity(RQX3dEntity& entity, std::uint32_t drawFlags)
 void RenderedScene::NarrowView(const JxRect& pixels)
 {
     if (!isNarrowed)
-        wholeProjection = owner.GetRasterizerContext()->GetProjectionMatrix();
+        wholeProjection = owner.RasterizerContext()->GetProjectionMatrix();
     isNarrowed = true;
     owner.SetSubViewProjection(pixels, wholeProjection);
 }
@@ -210,11 +210,11 @@ void RenderedScene::NarrowView(const JxRect& pixels)
 void RenderedScene::RestoreView()
 {
     isNarrowed = false;
-    owner.GetRasterizerContext()->ApplyViewport(owner.GetViewport());
-    owner.GetRasterizerContext()->SetTransform(QXTransformKind::Projection, wholeProjection);
+    owner.RasterizerContext()->ApplyViewport(owner.GetViewport());
+    owner.RasterizerContext()->SetTransform(QXTransformKind::Projection, wholeProjection);
 }
 
-void RenderedScene::DrawLayer2d(std::uint32_t options, bool background)
+void RenderedScene::DrawLayer2D(std::uint32_t options, bool background)
 {
     RQX2dEntity* const root = owner.Get2dRoot(background);
     const std::uint32_t wanted = background ? Options::BackgroundLayer : Options::ForegroundLayer;
@@ -225,7 +225,7 @@ void RenderedScene::DrawLayer2d(std::uint32_t options, bool background)
     timer.Start();
     QXFrameStatistics& statistics = owner.GetRunningStatistics();
     const float drawnBefore = statistics.entity2dTime;
-    QXRasterizerContext& rasterizer = *owner.GetRasterizerContext();
+    QXRasterizerContext& rasterizer = *owner.RasterizerContext();
     const std::pair<std::uint32_t, JxMat4> transforms[] = {
         {QXTransformKind::World, rasterizer.GetWorldMatrix()},
         {QXTransformKind::View, rasterizer.GetViewMatrix()},

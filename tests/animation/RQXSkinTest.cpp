@@ -189,7 +189,7 @@ TEST_F(RQXSkinTest, RasterizersGetWeightsAndMatrices)
               (std::array<std::uint32_t, 4>{bits(0.5f), bits(0.3f), 0x020100, 0}));
     EXPECT_EQ(mesh->GetBlendRecords()[1].words, (std::array<std::uint32_t, 4>{bits(1.0f), 0, 0x000001, 0}));
 
-    QXRasterizerContext& rasterizer = *view->GetRasterizerContext();
+    QXRasterizerContext& rasterizer = *view->RasterizerContext();
     skin.PrepareHardwareSkinning(&rasterizer, entity);
     std::uint32_t weights = 0;
     rasterizer.ReadRenderState(QXRenderStateId::VertexBlend, weights);

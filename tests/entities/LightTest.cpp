@@ -41,7 +41,7 @@ TEST_F(Light, ReachesTheRasterizerWhenItShines)
     for (const Case& tested : cases) {
         RQXLight* light = CreateLight(tested.kind);
         tested.change(*light);
-        EXPECT_EQ(light->SetupRasterizerLight(*renderContext.GetRasterizerContext(), 2), tested.shines)
+        EXPECT_EQ(light->SetupRasterizerLight(*renderContext.RasterizerContext(), 2), tested.shines)
             << tested.what;
     }
 }
@@ -54,7 +54,7 @@ TEST_F(Light, ShinesFromItsPlaceWithItsPower)
     light->SetLightColour({0.25f, 0.5f, 0.75f, 1.0f});
     light->SetPower(2.0f);
     const FakeRenderContext renderContext(*manager);
-    QXRasterizerContext& rasterizer = *renderContext.GetRasterizerContext();
+    QXRasterizerContext& rasterizer = *renderContext.RasterizerContext();
     ASSERT_TRUE(light->SetupRasterizerLight(rasterizer, 5));
 
     const QXLightDesc& description = *rasterizer.GetLight(5);

@@ -108,9 +108,9 @@ TEST_F(MaterialEffectsTest, TexturesAreCombined)
     ASSERT_EQ(QXStructParameterView(material->GetEffectParameter()).GetMember(0)->ParseValueText("Add"), 0);
     Apply(QXMaterialEffect::Combine2Textures);
     const std::uint32_t add = StateOf(1, StageState::ColorOperation);
-    EXPECT_NE(add, QXTextureOperation::Disable);
+    EXPECT_NE(add, QXTextureCombineOp::Disable);
     EXPECT_EQ(StateOf(1, StageState::AlphaOperation), add);
-    EXPECT_EQ(StateOf(2, StageState::ColorOperation), QXTextureOperation::Disable);
+    EXPECT_EQ(StateOf(2, StageState::ColorOperation), QXTextureCombineOp::Disable);
     material->SetEffect(QXMaterialEffect::Combine3Textures);
     ASSERT_EQ(QXStructParameterView(material->GetEffectParameter()).GetMember(3)->ParseValueText("Add"), 0);
     Apply(QXMaterialEffect::Combine3Textures);

@@ -321,7 +321,7 @@ private:
 
     void PutListsOfValues()
     {
-        chunk->PutDword(VertexBlockFlags::OneSpecular);
+        chunk->PutDword(QXVertexBlockFlags::OneSpecular);
         for (int i = 0; i < 4; ++i)
             chunk->PutVec3(Position(i));
         for (int i = 0; i < 4 && !isLit; ++i)

@@ -1,7 +1,7 @@
 #include "geometry/material/RQXTexture.h"
+#include "geometry/mesh/QXVertexCopyList.h"
 #include "geometry/mesh/RQXMesh.h"
 #include "geometry/mesh/ScopedBlendFog.h"
-#include "geometry/mesh/VertexCopyList.h"
 #include "render/rasterizer/QXRasterizerDriver.h"
 #include "render/scene/RenderBatcher.h"
 #include "tests/support/RenderEngineTest.h"
@@ -443,12 +443,12 @@ TEST_F(MeshDraw, BatchesGetEverythingAndDrawNothingYet)
     EXPECT_EQ(batcher.group.directEntities.Count(), 1);
 }
 
-TEST(VertexCopyList, GathersVerticesAndSwapsOnlyColours)
+TEST(QXVertexCopyList, GathersVerticesAndSwapsOnlyColours)
 {
     using Words = std::array<std::uint32_t, 4>;
     const Words source{0x01020304, 0x11121314, 0x21222324, 0x31323334};
     Words destination{};
-    VertexCopyList list;
+    QXVertexCopyList list;
     list.Add({&source[0], 8}, {&destination[0], 8}, 4);
     list.AddColor({&source[1], 8}, {&destination[1], 8});
     list.Run({}, 2, true);

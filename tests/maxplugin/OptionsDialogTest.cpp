@@ -1,4 +1,5 @@
 #include "maxplugin/ExportDialogs.h"
+#include "maxplugin/options/OptionsDialogTemplate.h"
 #include "tests/maxplugin/ExporterTest.h"
 
 using Id = OptionsControl;

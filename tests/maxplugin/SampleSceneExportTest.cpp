@@ -11,6 +11,7 @@
 #include "geometry/mesh/QXMesh.h"
 #include "mathlib/math/JxBox.h"
 #include "maxplugin/ExportDialogs.h"
+#include "maxplugin/options/OptionsDialogTemplate.h"
 #include "platform/host/HostScript.h"
 #include "platform/host/samples/SampleScene.h"
 #include "render/rasterizer/QXRenderStates.h"

@@ -269,14 +269,14 @@ TEST_F(RenderContextTest, FillsTheScreenAndReturns)
     SystemWindow desktop{nullptr, 100, 100, 1000, 1000, nullptr};
     window.parent = &desktop;
     EXPECT_EQ(view->EnterFullScreen(640, 480, 32, 0, 60), 0);
-    EXPECT_TRUE(view->IsFullScreen());
+    EXPECT_TRUE(view->InFullScreen());
     EXPECT_EQ(view->GetWidth(), 640);
     EXPECT_EQ(window.parent, nullptr);
     EXPECT_EQ(view->EnterFullScreen(640, 480, 32, 0, 60), -58);
     EXPECT_EQ(view->ResizeWindow(0, 0, 9, 9), -58);
 
     const auto expectWindow = [&] {
-        EXPECT_FALSE(view->IsFullScreen());
+        EXPECT_FALSE(view->InFullScreen());
         EXPECT_EQ(window.parent, &desktop);
         EXPECT_EQ(window.x, 30);
         EXPECT_EQ(window.width, 200);
@@ -295,7 +295,7 @@ TEST_F(RenderContextTest, DrawsNothingWithoutASurface)
     EXPECT_FALSE(view->SwitchDriver(0)) << "it is that already";
     RasterizerRecorder::Instance().refused = {"OpenSurface"};
     EXPECT_FALSE(view->SwitchDriver(-1));
-    EXPECT_EQ(view->GetRasterizerContext(), nullptr);
+    EXPECT_EQ(view->RasterizerContext(), nullptr);
     EXPECT_EQ(view->RenderFrame(0), -18);
     EXPECT_EQ(view->ClearBuffers(0, 0), -18);
     EXPECT_EQ(view->PaintScene(0), -18);
@@ -343,12 +343,12 @@ TEST_F(RenderContextTest, ShowsObjectsOnceAndForgetsThem)
 
 TEST_F(RenderContextTest, ClearsWithTheBackgroundOfTheScene)
 {
-    QXMaterial* const background = view->GetBackgroundMaterial();
+    QXMaterial* const background = view->BackgroundMaterial();
     background->SetDiffuse({1.0f, 0.0f, 0.0f, 1.0f});
     RasterizerRecorder& recorder = RasterizerRecorder::Instance();
     EXPECT_EQ(view->ClearBuffers(Options::ClearAll, 5), 0);
     EXPECT_EQ(recorder.Count("ClearSurface"), 1);
-    EXPECT_EQ(view->GetUsedStencilBits(), 5u);
+    EXPECT_EQ(view->UsedStencilBits(), 5u);
     EXPECT_EQ(view->FindFreeStencilBit(), 1);
     view->ReserveStencilBits(0xFF);
     EXPECT_EQ(view->FindFreeStencilBit(), -1);
@@ -491,7 +491,7 @@ TEST_F(RenderContextTest, GivesEachEyeItsPicture)
     EXPECT_EQ(draws[1].view.GetRow(3).x, 1.0f);
     EXPECT_EQ(draws[2].vertices.size(), 4u);
     EXPECT_EQ(draws[2].State(State::AlphaTest), 1u);
-    EXPECT_EQ(view->GetViewpoint()->GetWorldTransform().GetRow(3), JxVec3{});
+    EXPECT_EQ(view->Viewpoint()->GetWorldTransform().GetRow(3), JxVec3{});
 
     stereo.mode = QXStereoMode::Anaglyph;
     EXPECT_EQ(DrawFrame().size(), 1u) << "not without a shader manager";
@@ -541,8 +541,8 @@ TEST_F(RenderContextTest, VertexBuffersKeepWhatFits)
 TEST_F(RenderContextTest, DebugShapesStayForTheirTime)
 {
     DebugQueue& queue = manager->GetDebugQueue();
-    queue.AddBox({{1, 1, 1}, {-1, -1, -1}}, 0xFFFF0000, 0.0f);
-    queue.AddFilledRect2d({10, 10, 20, 20}, 0xFF00FF00, 1e6f);
+    queue.QueueBox({{1, 1, 1}, {-1, -1, -1}}, 0xFFFF0000, 0.0f);
+    queue.Queue2DFilledRect({10, 10, 20, 20}, 0xFF00FF00, 1e6f);
     const std::vector<RecordedDraw> draws = DrawFrame();
     ASSERT_EQ(draws.size(), 2u);
     EXPECT_EQ(draws[0].indexes.size(), 24u);

@@ -29,7 +29,7 @@ public:
         window = newWindow;
         return manager.GetDriver(driver) != nullptr ? 0 : -14;
     }
-    SystemWindow* GetWindow() const override { return window; }
+    SystemWindow* WindowHandle() const override { return window; }
     void AttachObject(RQXRenderObject* object) override { Note("attach ", object->GetName()); }
     void DetachObject(RQXRenderObject* object) override { Note("detach ", object->GetName()); }
     void Reset() override { Note("reset"); }

@@ -41,7 +41,7 @@ private:
     public:
         LetterDriver(QXRasterizer* rasterizer, char letter) : QXRasterizerDriver(rasterizer)
         {
-            QXRasterizerDriverDescription description;
+            QXRenderDriverInfo description;
             description.description.AppendChar(letter);
             description.hardware = letter < 'a';
             SetDescription(description);

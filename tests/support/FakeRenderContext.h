@@ -24,7 +24,7 @@ public:
         manager.GetDriver(0)->DropContext(rasterizerContext);
     }
 
-    QXRasterizerContext* GetRasterizerContext() const override { return rasterizerContext; }
+    QXRasterizerContext* RasterizerContext() const override { return rasterizerContext; }
     bool IsTexturingOn() const override { return texturing; }
     std::uint32_t GetContextBit() const override { return contextBit; }
     std::uint32_t GetRenderOptions() const override { return 0; }
@@ -49,7 +49,7 @@ public:
     }
 
     QXResult Create(SystemWindow*, int, const JxIntRect*, bool, int, int, int, int) override { return 0; }
-    SystemWindow* GetWindow() const override { return nullptr; }
+    SystemWindow* WindowHandle() const override { return nullptr; }
     bool SwitchDriver(int) override { return true; }
     QXResult RenderFrame(std::uint32_t) override { return 0; }
     int CopyToMemory(const JxRect*, int, JxImageDesc&) override { return 0; }
@@ -71,7 +71,7 @@ public:
     QXMaterial* GetOverrideMaterial() const override { return overrideMaterial; }
     bool DrawsWireframeLayer() const override { return wireframeLayer; }
     RenderBatcher* GetActiveBatcher() override { return batcher; }
-    RQX3dEntity* GetViewpoint() const override { return viewpoint; }
+    RQX3dEntity* Viewpoint() const override { return viewpoint; }
     RQX3dEntity* GetCurrentEntity() const override { return currentEntity; }
     void SetCurrentEntity(RQX3dEntity* entity) override { currentEntity = entity; }
     void AddExtents(const JxRect& screen, RQX3dEntity* entity) override

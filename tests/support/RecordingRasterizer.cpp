@@ -264,9 +264,9 @@ int RasterizerRecorder::Count(const std::string& operation) const
     return static_cast<int>(std::count(calls.begin(), calls.end(), operation));
 }
 
-QXRasterizerDriverDescription RasterizerRecorder::DefaultDriver()
+QXRenderDriverInfo RasterizerRecorder::DefaultDriver()
 {
-    QXRasterizerDriverDescription driver;
+    QXRenderDriverInfo driver;
     driver.description = "Recording Rasterizer";
     driver.displayModes.PushBack({640, 480, 32, 60});
     JxImageDesc format;

@@ -52,7 +52,7 @@ struct RasterizerRecorder
     int Count(const std::string& operation) const;
 
     // Taken over when the rasterizer starts
-    QXRasterizerDriverDescription driver = DefaultDriver();
+    QXRenderDriverInfo driver = DefaultDriver();
     bool stereo = false;
     // Read at each call
     std::set<std::string> refused; ///< names of operations that fail, "Start" included
@@ -65,7 +65,7 @@ struct RasterizerRecorder
     std::map<int, JxMat4> textureMatrices; ///< of each stage
 
     /// Eight texture stages, textures from 1 to 256 pixels, no further abilities.
-    static QXRasterizerDriverDescription DefaultDriver();
+    static QXRenderDriverInfo DefaultDriver();
 };
 
 /// A rasterizer that draws into the recorder. It has the signatures of those that plug-ins describe.

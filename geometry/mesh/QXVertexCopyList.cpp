@@ -1,4 +1,4 @@
-#include "geometry/mesh/VertexCopyList.h"
+#include "geometry/mesh/QXVertexCopyList.h"
 
 #include <cassert>
 #include <cstring>
@@ -24,18 +24,18 @@ std::uint32_t SwapRedAndBlue(std::uint32_t color)
 
 } // namespace
 
-void VertexCopyList::Add(const JxConstStridedData& source, const JxStridedData& destination,
-                         std::uint32_t size)
+void QXVertexCopyList::Add(const JxConstStridedData& source, const JxStridedData& destination,
+                           std::uint32_t size)
 {
     Merge({source, destination, size, false});
 }
 
-void VertexCopyList::AddColor(const JxConstStridedData& source, const JxStridedData& destination)
+void QXVertexCopyList::AddColor(const JxConstStridedData& source, const JxStridedData& destination)
 {
     Merge({source, destination, ColorBytes, true});
 }
 
-void VertexCopyList::Merge(const Field& added)
+void QXVertexCopyList::Merge(const Field& added)
 {
     if (added.source.data == nullptr || added.destination.data == nullptr || added.size == 0)
         return;
@@ -53,7 +53,7 @@ void VertexCopyList::Merge(const Field& added)
     fields[fieldCount++] = added;
 }
 
-void VertexCopyList::Run(const JxArray<std::uint32_t>& vertexList, int count, bool swapColors) const
+void QXVertexCopyList::Run(const JxArray<std::uint32_t>& vertexList, int count, bool swapColors) const
 {
     for (int i = 0; i < fieldCount; ++i) {
         const Field& field = fields[i];

@@ -16,7 +16,7 @@ T& QXElementAt(const JxStridedData& array, int index)
 }
 
 /// Arrays for whoever draws a few primitives at once. They keep their memory from one use to the next.
-class DrawScratch
+class QXDynamicDrawData
 {
 public:
     /// Describes arrays with room for so many vertices, with colours only when the QXDrawFlags ask for them.

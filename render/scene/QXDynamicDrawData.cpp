@@ -1,4 +1,4 @@
-#include "render/scene/DrawScratch.h"
+#include "render/scene/QXDynamicDrawData.h"
 
 #include <algorithm>
 
@@ -10,7 +10,7 @@ static JxStridedData Room(std::vector<T>& array, std::size_t count)
     return {array.data(), sizeof(T)};
 }
 
-QXDrawVertexDataEx& DrawScratch::Describe(std::uint32_t flags, int vertexCount)
+QXDrawVertexDataEx& QXDynamicDrawData::Describe(std::uint32_t flags, int vertexCount)
 {
     data = {};
     data.flags = flags;
@@ -18,7 +18,7 @@ QXDrawVertexDataEx& DrawScratch::Describe(std::uint32_t flags, int vertexCount)
     return data;
 }
 
-QXDrawVertexDataEx& DrawScratch::NeedVertices(std::uint32_t flags, int vertexCount)
+QXDrawVertexDataEx& QXDynamicDrawData::NeedVertices(std::uint32_t flags, int vertexCount)
 {
     Describe(flags, vertexCount);
     const auto count = static_cast<std::size_t>(std::max(vertexCount, 0));
@@ -34,7 +34,7 @@ QXDrawVertexDataEx& DrawScratch::NeedVertices(std::uint32_t flags, int vertexCou
     return data;
 }
 
-std::uint16_t* DrawScratch::NeedIndexes(int count)
+std::uint16_t* QXDynamicDrawData::NeedIndexes(int count)
 {
     Room(indexes, static_cast<std::size_t>(std::max(count, 0)));
     return indexes.data();

@@ -24,3 +24,17 @@ JxString Max2Zko::Indentation() const
 {
     return JxString(std::string(static_cast<std::size_t>(std::max(indentDepth, 0)), ' ').c_str());
 }
+
+// What the exporter knows of but doesn't convert. The report names each thing, so that nobody takes the file
+// for the whole scene.
+
+void Max2Zko::ReportNotConverted(const char* what, const std::string& name)
+{
+    Report(ReportLevel::Always, "%sNot converted: %s %s\r\n", Indentation().CStr(), what, name.c_str());
+}
+
+void Max2Zko::ReportPartNotConverted(const char* what, const std::string& name)
+{
+    Report(ReportLevel::Always, "\r\n");
+    ReportNotConverted(what, name);
+}

@@ -82,39 +82,39 @@ private:
 };
 } // namespace
 
-void QXVariableInt::SetFromText(const char* text)
+void VariableInt::SetFromText(const char* text)
 {
     SetValue(ReadInteger(text));
 }
 
-void QXVariableInt::GetAsText(JxString& out) const
+void VariableInt::GetAsText(JxString& out) const
 {
     out = "";
     out.AppendInt(Value());
 }
 
-void QXVariableFloat::SetFromText(const char* text)
+void VariableFloat::SetFromText(const char* text)
 {
     SetValue(ReadFloat(text));
 }
 
-void QXVariableFloat::GetAsText(JxString& out) const
+void VariableFloat::GetAsText(JxString& out) const
 {
     out = "";
     out.AppendFloat(Value());
 }
 
-bool QXVariableString::IsModified() const
+bool VariableString::IsModified() const
 {
     return defaultValue.Compare(*storage) != 0;
 }
 
-void QXVariableString::SetFromText(const char* text)
+void VariableString::SetFromText(const char* text)
 {
     SetValue(text);
 }
 
-void QXVariableIntRep::GetAsText(JxString& out) const
+void VariableIntRep::GetAsText(JxString& out) const
 {
     RepresentationReader reader(representation);
     if (!reader.IsValid()) {
@@ -144,13 +144,13 @@ void QXVariableIntRep::GetAsText(JxString& out) const
     } else if (reader.IsKind("bool")) {
         out = Value() != 0 ? "TRUE" : "FALSE";
     } else if (reader.IsKind("rang")) {
-        QXVariableInt::GetAsText(out);
+        VariableInt::GetAsText(out);
     } else {
         out = "Unknown Type";
     }
 }
 
-void QXVariableIntRep::SetFromText(const char* text)
+void VariableIntRep::SetFromText(const char* text)
 {
     RepresentationReader reader(representation);
     std::int32_t value = 0;

@@ -1,4 +1,4 @@
-#include "maxplugin/LightmapShader.h"
+#include "maxplugin/LightmapShaderParams.h"
 
 #include "platform/host/HostClassIds.h"
 #include "platform/host/HostInterface.h"
@@ -27,7 +27,7 @@ bool IsOn(const ParameterBlock& block, int id)
 }
 } // namespace
 
-std::optional<LightmapShader> ReadLightmapShader(Material& material)
+std::optional<LightmapShaderParams> ReadLightmapShader(Material& material)
 {
     if (material.Class() != StandardMaterialClass ||
         InterfaceOf<ViewportShaders>(GetCOREInterface()) == nullptr)
@@ -44,7 +44,7 @@ std::optional<LightmapShader> ReadLightmapShader(Material& material)
     if (block == nullptr)
         return {};
 
-    LightmapShader shader;
+    LightmapShaderParams shader;
     shader.lightmapFile = FileAt(*block, LightmapFile);
     shader.diffuseFile = FileAt(*block, DiffuseFile);
     shader.lightmapOn = IsOn(*block, LightmapOn);

@@ -8,7 +8,7 @@
 
 /// What to copy from the arrays of a mesh into each vertex of a buffer. Fields that follow each other on both
 /// sides are copied in one piece.
-class VertexCopyList
+class QXVertexCopyList
 {
 public:
     /// Sizes are in bytes. Ignores a field that either side lacks.

@@ -6,7 +6,7 @@
 class Material;
 
 /// What a material's Lightmap effect shows in the viewports.
-struct LightmapShader
+struct LightmapShaderParams
 {
     std::string lightmapFile;
     std::string diffuseFile;
@@ -16,4 +16,4 @@ struct LightmapShader
 };
 
 /// Nothing for materials that don't show the effect.
-std::optional<LightmapShader> ReadLightmapShader(Material& material);
+std::optional<LightmapShaderParams> ReadLightmapShader(Material& material);

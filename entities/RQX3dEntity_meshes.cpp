@@ -1,0 +1,168 @@
+#include "Sources/QXEngineContext.h"
+#include "Sources/QXResult.h"
+#include "animation/QXObjectAnimation.h"
+#include "animation/QXSkin.h"
+#include "entities/RQX3dEntity.h"
+#include "geometry/mesh/QXMesh.h"
+
+using EntityFlags = QX3dEntityFlags;
+using RenderFlags = QX3dRenderFlags;
+
+QXMesh* RQX3dEntity::GetActiveMesh() const
+{
+    return activeMesh;
+}
+
+QXMesh* RQX3dEntity::SelectMesh(QXMesh* mesh, bool addToList)
+{
+    if (mesh == activeMesh)
+        return mesh;
+    if (mesh != nullptr)
+        ForceBox(nullptr, false);
+    if (skin != nullptr)
+        KeepPositionsOutOfFiles(false);
+    QXMesh* const previous = activeMesh;
+    activeMesh = mesh;
+    InvalidateBox();
+
+    const int shapes = mesh != nullptr ? mesh->GetBlendShapeCount() : 0;
+    shapeWeights.Free();
+    shapeWeights.Resize(shapes);
+    std::fill(shapeWeights.begin(), shapeWeights.end(), 0.0f);
+    if (mesh != nullptr && addToList)
+        AttachMesh(mesh);
+    return previous;
+}
+
+/// For an active mesh whose positions the skin knows.
+void RQX3dEntity::KeepPositionsOutOfFiles(bool on) const
+{
+    if (activeMesh == nullptr)
+        return;
+    const std::uint32_t flags = activeMesh->GetMeshFlags();
+    const std::uint32_t wanted =
+        on ? flags | QXMeshFlags::PositionsNotSaved : flags & ~QXMeshFlags::PositionsNotSaved;
+    if (wanted != flags)
+        activeMesh->SetMeshFlags(wanted);
+}
+
+/// Whether the skin knows the positions of all vertices of the active mesh.
+bool RQX3dEntity::SkinFitsMesh() const
+{
+    if (activeMesh == nullptr)
+        return false;
+    const bool isPatchMesh = QXObjectDerivesFrom(activeMesh, QXClassIds::PatchMesh);
+    return skin->CountVertices() ==
+           (isPatchMesh ? activeMesh->GetDeformVertexCount() : activeMesh->GetVertexCount());
+}
+
+int RQX3dEntity::MeshCount() const
+{
+    return meshes.Count();
+}
+
+QXMesh* RQX3dEntity::MeshAt(int index) const
+{
+    return static_cast<QXMesh*>(meshes.GetAt(index));
+}
+
+QXResult RQX3dEntity::AttachMesh(QXMesh* mesh)
+{
+    if (mesh != nullptr)
+        meshes.AddIfAbsent(mesh);
+    return QXResults::Ok;
+}
+
+QXResult RQX3dEntity::DetachMesh(QXMesh* mesh)
+{
+    if (meshes.EraseValue(mesh) == nullptr)
+        return QXResults::InvalidParameter;
+    if (mesh == activeMesh)
+        SelectMesh(MeshAt(0), true);
+    return QXResults::Ok;
+}
+
+// Animations
+
+void RQX3dEntity::AttachAnimation(QXObjectAnimation* animation)
+{
+    if (animation == nullptr)
+        return;
+    animation->FillMissingScaleKey(*this);
+    animations.AddIfAbsent(animation);
+    JoinSameScenes(animation);
+}
+
+void RQX3dEntity::DetachAnimation(QXObjectAnimation* animation)
+{
+    if (animations.EraseValue(animation) == nullptr)
+        return;
+    if (animations.IsEmpty())
+        animations.Free();
+    LeaveSameScenes(animation);
+}
+
+QXObjectAnimation* RQX3dEntity::AnimationAt(int index) const
+{
+    return static_cast<QXObjectAnimation*>(animations.GetAt(index));
+}
+
+int RQX3dEntity::AnimationCount() const
+{
+    return animations.Count();
+}
+
+// Skin
+
+QXSkin* RQX3dEntity::MakeSkin()
+{
+    DropSkin();
+    skin = QXSkin::Make();
+    InvalidateBox();
+    skin->DropMeshWeights(this);
+    return skin.get();
+}
+
+bool RQX3dEntity::DropSkin()
+{
+    if (skin == nullptr)
+        return false;
+    KeepPositionsOutOfFiles(false);
+    skin.reset();
+    InvalidateBox();
+    return true;
+}
+
+bool RQX3dEntity::RefreshSkin()
+{
+    return skin != nullptr && skin->DeformMesh(this, nullptr);
+}
+
+QXSkin* RQX3dEntity::GetSkinData() const
+{
+    return skin.get();
+}
+
+// Shape weights
+
+void RQX3dEntity::SetShapeWeight(int index, float weight)
+{
+    if (index >= 0 && index < shapeWeights.Count())
+        shapeWeights[index] = weight;
+}
+
+void RQX3dEntity::SetShapeWeightByName(const char* name, float weight)
+{
+    if (activeMesh != nullptr)
+        SetShapeWeight(activeMesh->FindBlendShape(name), weight);
+}
+
+float RQX3dEntity::GetShapeWeight(int index) const
+{
+    return index >= 0 && index < shapeWeights.Count() ? shapeWeights[index] : 0.0f;
+}
+
+float RQX3dEntity::GetShapeWeightByName(const char* name) const
+{
+    return activeMesh != nullptr ? GetShapeWeight(activeMesh->FindBlendShape(name)) : 0.0f;
+}
