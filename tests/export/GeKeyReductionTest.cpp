@@ -6,6 +6,7 @@
 #include "export/GeExportContext.h"
 #include "tests/support/EngineTest.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <random>
@@ -49,6 +50,18 @@ std::vector<float> TimesOf(QXAnimController& controller)
     return times;
 }
 
+float DistanceAt(float time, QXAnimController& a, QXAnimController& b)
+{
+    std::array<float, 4> valueOfA{};
+    std::array<float, 4> valueOfB{};
+    a.SampleAt(time, valueOfA.data());
+    b.SampleAt(time, valueOfB.data());
+    float distance = 0;
+    for (std::size_t c = 0; c < 4; ++c)
+        distance = std::max(distance, std::abs(valueOfA[c] - valueOfB[c]));
+    return distance;
+}
+
 /// The plain way: a copy of the whole controller, in which each key is taken out and put back when it or one
 /// that went just before is missed.
 std::vector<float> ReducePlainly(QXAnimController& controller, QXAnimController& trial, float threshold)
@@ -61,12 +74,7 @@ std::vector<float> ReducePlainly(QXAnimController& controller, QXAnimController&
         bool isMissed = false;
         for (int gone = lastKept + 1; gone <= i; ++gone) {
             const float time = controller.FetchKey(gone)->time;
-            std::array<float, 4> with{};
-            std::array<float, 4> without{};
-            controller.SampleAt(time, with.data());
-            trial.SampleAt(time, without.data());
-            for (std::size_t c = 0; c < 4; ++c)
-                isMissed |= !(std::abs(with[c] - without[c]) < threshold);
+            isMissed |= !(DistanceAt(time, controller, trial) < threshold);
         }
         if (isMissed) {
             trial.InsertKey(controller.FetchKey(i));
@@ -118,44 +126,63 @@ TEST_F(GeKeyReduction, ThresholdsForPlacesLeaveTurnsAndOtherUnitsAlone)
     EXPECT_EQ(TimesOf(*position), (std::vector<float>{0, 1}));
 }
 
-TEST_F(GeKeyReduction, KeepsTheSameKeysAsTrialsOnTheWholeController)
+TEST_F(GeKeyReduction, CurvesStayCloseToWhatTheyWere)
 {
-    std::mt19937 random(5);
-    std::uniform_real_distribution<float> number(-1, 1);
     QXObjectAnimation* other = scene->CreateObjectAnimation(scene->CreateEntity("other", 2), "other", 2);
-    const auto compare = [&](std::uint32_t type, const auto& keys, float threshold) {
+    animation->DetachObjectAnimation(other);
+    const auto check = [&](std::uint32_t type, const auto& keys, float threshold) {
+        SCOPED_TRACE(testing::Message() << std::hex << type);
         QXAnimController* controller = Fill(type, keys);
-        const std::vector<float> expected =
-            ReducePlainly(*controller, *other->MakeController(type), threshold);
+        QXAnimController* trial = other->MakeController(type);
+        const std::vector<float> needed = ReducePlainly(*controller, *trial, threshold);
+        trial->CopyKeysFrom(*controller);
         scene->ReduceKeys(animation, threshold);
-        EXPECT_EQ(TimesOf(*controller), expected) << std::hex << type;
-        EXPECT_GT(expected.size(), 20u);
-        EXPECT_LT(expected.size(), keys.size());
+
+        const std::vector<float> times = TimesOf(*controller);
+        EXPECT_GT(needed.size(), 20u);
+        EXPECT_LT(times.size(), keys.size());
+        // Tangents and steps may need further keys, straight ways don't.
+        EXPECT_TRUE(std::includes(times.begin(), times.end(), needed.begin(), needed.end()));
+        if (type == QXControllerType::LinearPosition) {
+            EXPECT_EQ(times, needed);
+        }
+        for (std::size_t half = 0; half < 2 * keys.size(); ++half)
+            EXPECT_LT(DistanceAt(0.5f * static_cast<float>(half), *controller, *trial), threshold) << half;
         object->DropController(controller);
         other->Reset();
     };
+    std::mt19937 random(5);
+    std::uniform_real_distribution<float> number(-1, 1);
+    std::vector<QXVectorKey> linear;
     std::vector<QXTCBVectorKey> tcb;
     std::vector<QXBezierVectorKey> bezier;
     std::vector<QXTCBQuatKey> turns;
     constexpr std::uint16_t Modes[] = {QXTangentMode::Smooth, QXTangentMode::Linear, QXTangentMode::Step,
                                        QXTangentMode::Fast,   QXTangentMode::Slow,   QXTangentMode::Custom};
     JxVec3 place;
-    for (int i = 0; i < 300; ++i) {
-        place += JxVec3(0.3f * number(random), 0.3f * number(random), 0);
+    for (int i = 0; i < 600; ++i) {
+        // Wanders about, trembles on the spot, and goes straight on.
+        const int phase = i / 50 % 3;
+        const float step = phase == 0 ? 0.3f : 0.001f;
+        place += JxVec3(step * number(random), step * number(random), phase == 2 ? 0.2f : 0.0f);
         const auto time = static_cast<float>(i);
+        linear.push_back({time, place});
         tcb.push_back({time, place});
+        bezier.push_back({time, place});
+        turns.push_back({time, JxQuat::FromAxisAngle({0, 1, 0}, 0.1f * place.x)});
+        if (phase != 0)
+            continue;
         tcb.back().tension = number(random);
         tcb.back().bias = number(random);
-        bezier.push_back({time, place});
         bezier.back().inMode = Modes[random() % 6];
         bezier.back().outMode = Modes[random() % 6];
         bezier.back().outTangent = {0.1f * number(random), 0, 0};
-        turns.push_back({time, JxQuat::FromAxisAngle({0, 1, 0}, 0.1f * place.x)});
         turns.back().continuity = number(random);
     }
-    compare(QXControllerType::TCBPosition, tcb, 0.1f);
-    compare(QXControllerType::BezierPosition, bezier, 0.1f);
-    compare(QXControllerType::TCBRotation, turns, 0.01f);
+    check(QXControllerType::LinearPosition, linear, 0.1f);
+    check(QXControllerType::TCBPosition, tcb, 0.1f);
+    check(QXControllerType::BezierPosition, bezier, 0.1f);
+    check(QXControllerType::TCBRotation, turns, 0.01f);
 }
 
 TEST_F(GeKeyReduction, DropsControllersWithOneKey)
