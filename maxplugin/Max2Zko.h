@@ -192,6 +192,9 @@ public:
     void SampleNodeTransform(const Node& node, QXObjectAnimation& animation) const;
     void SampleFloatController(const Controller& controller, QXObjectAnimation& animation, float factor,
                                const char* name) const;
+    /// Whether something that rests through the whole animation needs keys: two of them, since single ones
+    /// are dropped. Tells whether it looks so without keys, and how long it stays as it is at time 0.
+    bool NeedsKeysToRest(bool isAsInFile, const Interval& validity) const;
     /// In frames from the start of the animation.
     float ToEngineTime(TimeValue t) const { return (static_cast<float>(t) - animationStart) * frameFactor; }
 
@@ -245,6 +248,18 @@ private:
     void SaveScene(QXObjectIdList& list);
 
     void ComputeUnitScale();
+    /// Whether a biped's own controllers move the node.
+    static bool IsBiped(const Node& node);
+    /// Whether the engine has controllers of the same families as the node. Without a controller a node
+    /// stands where its parent stands.
+    static bool HasKeysAlone(const Node& node);
+    /// Whether the head of a group becomes a place of the engine.
+    bool BecomesPlace(const Node& node) const;
+    /// Gives the animation the keys that move the node, in place of those it has. True when they were
+    /// sampled.
+    bool ConvertTransform(const Node& node, QXObjectAnimation& animation);
+    bool HasKeysToCopy(const Node& node, const RQX3dEntity& entity) const;
+    void AddHiddenRests(const Node& node, QXObjectAnimation& animation) const;
     /// The animated weights of the node's Morpher channels.
     void ConvertShapeWeights(const Node& node, QXObjectAnimation& animation);
     void DropSingleKeys(QXObjectAnimation& animation, const RQX3dEntity& entity, int least);

@@ -4,8 +4,9 @@
 #include "animation/controllers/QXAnimController.h"
 #include "entities/RQX3dEntity.h"
 #include "export/GeExportContext.h"
-#include "mathlib/math/JxMatrixDecompose.h"
 #include "maxplugin/HostAxes.h"
+#include "maxplugin/PlaceInFile.h"
+#include "maxplugin/SampleTimes.h"
 #include "maxplugin/ViewRotation.h"
 #include "platform/host/HostClassIds.h"
 #include "platform/host/HostInterface.h"
@@ -17,112 +18,51 @@
 
 namespace {
 
-constexpr float SameWithin = 0.001f;
-
-bool IsSame(float a, float b)
-{
-    return std::abs(a - b) <= SameWithin;
-}
-
-bool IsSame(const JxVec3& a, const JxVec3& b)
-{
-    return IsSame(a.x, b.x) && IsSame(a.y, b.y) && IsSame(a.z, b.z);
-}
-
-bool IsSame(const JxQuat& a, const JxQuat& b)
-{
-    // The difference is half the angle between them. Both signs are the same rotation.
-    constexpr float Tolerance = 5e-6f;
-    const float sign = a.x * b.x + a.y * b.y + a.z * b.z + a.w * b.w < 0.0f ? -1.0f : 1.0f;
-    return std::abs(a.x - sign * b.x) <= Tolerance && std::abs(a.y - sign * b.y) <= Tolerance &&
-           std::abs(a.z - sign * b.z) <= Tolerance && std::abs(a.w - sign * b.w) <= Tolerance;
-}
-
-/// Fills a linear controller with samples, in the order of their times.
-template <class Value>
-class SampledKeys
-{
-public:
-    /// When it reduces, it leaves out samples between equal ones: a rest has a key at either end.
-    SampledKeys(QXAnimController* controller, bool reduce) : controller(controller), reduce(reduce) {}
-
-    void Add(float time, const Value& value)
-    {
-        const QXLinearKey<Value> sample(time, value);
-        if (reduce && hasLast && IsSame(last.value, value)) {
-            skipped = sample;
-            hasSkipped = true;
-            return;
-        }
-        if (hasSkipped)
-            controller->InsertKey(&skipped);
-        hasSkipped = false;
-        controller->InsertKey(&sample);
-        last = sample;
-        hasLast = true;
-    }
-
-private:
-    QXAnimController* controller;
-    bool reduce;
-    QXLinearKey<Value> last;
-    QXLinearKey<Value> skipped;
-    bool hasLast = false;
-    bool hasSkipped = false;
-};
-
-/// Times from the start of the range in steps of some frames, with or without the range's end between them.
-std::vector<TimeValue> SampleTimes(const Interval& range, int frames, bool withEnd)
-{
-    std::vector<TimeValue> times;
-    const std::int64_t step = std::int64_t{std::max(frames, 1)} * std::max(GetTicksPerFrame(), 1);
-    for (std::int64_t t = range.start; t <= range.end; t += step)
-        times.push_back(static_cast<TimeValue>(t));
-    if (withEnd && !times.empty() && times.back() != range.end)
-        times.push_back(range.end);
-    return times;
-}
-
-bool IsClass(const Controller* controller, ClassId classId)
-{
-    return controller && controller->Class() == classId;
-}
-
 int KeyCount(const QXAnimController* controller)
 {
     return controller ? controller->GetKeyCount() : 0;
 }
 
+/// Where the node stands, seen from its parent, as its own controller has it.
+Matrix3 OwnMatrixAt(const Node& node, TimeValue t)
+{
+    return node.transform ? node.transform->TransformAt(t, {}) : Matrix3();
+}
+
+/// Whether the axes stand upright on each other, so that three factors along them are the whole scale.
+bool HasUprightAxes(const Matrix3& matrix)
+{
+    constexpr float Tolerance = 1e-3f;
+    const auto isUpright = [&matrix](int i, int j) {
+        const Point3& a = matrix.rows[i];
+        const Point3& b = matrix.rows[j];
+        return std::abs(DotProduct(a, b)) <= Tolerance * a.Length() * b.Length();
+    };
+    return isUpright(0, 1) && isUpright(1, 2) && isUpright(2, 0);
+}
+
 } // namespace
+
+bool Max2Zko::HasKeysAlone(const Node& node)
+{
+    const Controller* transform = node.transform;
+    return !transform || (transform->Class() == PositionRotationScaleClass &&
+                          IsKeyedController(transform->PositionController()) &&
+                          IsKeyedController(transform->RotationController()) &&
+                          IsKeyedController(transform->ScaleController()));
+}
 
 void Max2Zko::ConvertNodeAnimation(Node& node, RQX3dEntity& entity)
 {
-    const Controller* transform = node.transform;
-    const bool isSampled = transform && !(IsClass(transform, PositionRotationScaleClass) &&
-                                          IsKeyedController(transform->PositionController()) &&
-                                          IsKeyedController(transform->RotationController()) &&
-                                          IsKeyedController(transform->ScaleController()));
     QXObjectAnimation* animation =
         exportContext->CreateObjectAnimation(&entity, entity.GetName(), GeKeyOf(&node));
     if (!animation) {
         ReportPartNotConverted("animation of", node.name);
         return;
     }
-    if (isSampled) {
-        SampleNodeTransform(node, *animation);
-    } else if (transform) {
-        ConvertPositionKeys(transform->PositionController(), *animation);
-        ConvertRotationKeys(transform->RotationController(), *animation);
-        ConvertScaleKeys(transform->ScaleController(), *animation);
-    }
+    const bool isSampled = ConvertTransform(node, *animation);
     if (options.ExportBlendShapeAnims)
         ConvertShapeWeights(node, *animation);
-    animation->SetLength(ToEngineTime(static_cast<TimeValue>(animationEnd)));
-
-    const bool isBiped = IsClass(transform, FootstepControllerClass) ||
-                         IsClass(transform, BipedSlaveControllerClass) ||
-                         IsClass(transform, BipedBodyControllerClass);
-    DropSingleKeys(*animation, entity, isBiped ? 1 : 2);
 
     const int positions = KeyCount(animation->FetchPositionController());
     const int rotations = KeyCount(animation->FetchRotationController());
@@ -137,6 +77,45 @@ void Max2Zko::ConvertNodeAnimation(Node& node, RQX3dEntity& entity)
            rotations, scales);
     if (scaleAxes > 0)
         Report(ReportLevel::Verbose, "Warning : OffAxis Scale : %d keys\r\n", scaleAxes);
+}
+
+bool Max2Zko::ConvertTransform(const Node& node, QXObjectAnimation& animation)
+{
+    for (const std::uint32_t channel : {QXControllerChannel::Position, QXControllerChannel::Rotation,
+                                        QXControllerChannel::Scale, QXControllerChannel::ScaleAxis})
+        animation.DropControllerOfType(channel);
+    animation.SetLength(ToEngineTime(static_cast<TimeValue>(animationEnd)));
+
+    const RQX3dEntity& entity = *animation.FetchEntity();
+    const bool isSampled = !HasKeysToCopy(node, entity);
+    if (isSampled) {
+        if (!HasKeysAlone(node) || !node.MatrixValidityAt(0).Covers(Interval::Forever()))
+            SampleNodeTransform(node, animation);
+    } else if (node.transform) {
+        ConvertPositionKeys(node.transform->PositionController(), animation);
+        ConvertRotationKeys(node.transform->RotationController(), animation);
+        ConvertScaleKeys(node.transform->ScaleController(), animation);
+    }
+    DropSingleKeys(animation, entity, IsBiped(node) ? 1 : 2);
+    if (!isSampled)
+        AddHiddenRests(node, animation);
+    return isSampled;
+}
+
+/// Whether the keys of the node's controllers move the entity as they move the node.
+bool Max2Zko::HasKeysToCopy(const Node& node, const RQX3dEntity& entity) const
+{
+    if (!HasKeysAlone(node))
+        return false;
+    const Interval range = hostInterface->AnimationRange();
+    if (!PlaceInFile(node, &entity)
+             .IsLocalAsInHost(SampleTimes(range, options.samplingStepForKeyFrames, true)))
+        return false;
+    std::vector<TimeValue> times{0};
+    if (node.transform)
+        AddKeyTimes(times, range, node.transform->ScaleController());
+    return std::all_of(times.begin(), times.end(),
+                       [&](TimeValue t) { return HasUprightAxes(OwnMatrixAt(node, t)); });
 }
 
 void Max2Zko::ConvertShapeWeights(const Node& node, QXObjectAnimation& animation)
@@ -173,8 +152,9 @@ void Max2Zko::DropSingleKeys(QXObjectAnimation& animation, const RQX3dEntity& en
 
     // A rotation alone would undo the entity's scale.
     if (KeyCount(animation.FetchRotationController()) >= least && !animation.FetchScaleController()) {
-        QXVectorKey key;
-        JxDecomposeMatrix(entity.GetLocalTransform(), nullptr, nullptr, &key.value, nullptr);
+        const JxMat4& matrix = entity.GetLocalTransform();
+        const QXVectorKey key(0.0f, {JxLengthVec3(matrix.GetRow(0)), JxLengthVec3(matrix.GetRow(1)),
+                                     JxLengthVec3(matrix.GetRow(2))});
         if (QXAnimController* scale = animation.MakeController(QXControllerType::LinearScale))
             scale->InsertKey(&key);
     }
@@ -183,35 +163,61 @@ void Max2Zko::DropSingleKeys(QXObjectAnimation& animation, const RQX3dEntity& en
     drop(animation.FetchScaleAxisController(), QXControllerChannel::ScaleAxis, "Scale Axis");
 }
 
-void Max2Zko::SampleNodeTransform(const Node& node, QXObjectAnimation& animation) const
+/// The engine takes what has no keys out of the entity's matrix. One that mirrors or has vanished doesn't
+/// tell it.
+void Max2Zko::AddHiddenRests(const Node& node, QXObjectAnimation& animation) const
 {
-    const bool reduce = options.reduceRedondantKeys;
-    SampledKeys<JxVec3> positions(animation.MakeController(QXControllerType::LinearPosition), reduce);
-    SampledKeys<JxQuat> rotations(animation.MakeController(QXControllerType::LinearRotation), reduce);
-    SampledKeys<JxVec3> scales(animation.MakeController(QXControllerType::LinearScale), reduce);
-    SampledKeys<JxQuat> scaleAxes(animation.MakeController(QXControllerType::LinearScaleAxis), reduce);
-    const Quat view = ViewRotationOf(animation.FetchEntity());
-    for (const TimeValue t :
-         SampleTimes(hostInterface->AnimationRange(), options.samplingStepForKeyFrames, true)) {
-        Matrix3 local = node.NodeMatrix(t);
-        if (node.Parent())
-            local = local * node.Parent()->NodeMatrix(t).Inverse();
-        AffineParts parts;
-        decomp_affine(local, parts);
-        const float time = ToEngineTime(t);
-        positions.Add(time, SwapAxes(parts.translation));
-        rotations.Add(time, SwapAxes(view * parts.rotation));
-        scales.Add(time, SwapAxes(parts.scale));
-        scaleAxes.Add(time, SwapAxes(view * parts.stretchRotation));
+    const bool isLost = PlaceInFile(node, animation.FetchEntity()).IsLost();
+    const Matrix3 first = OwnMatrixAt(node, 0);
+    const bool isHidden = HasVanished(first) || first.Determinant() < 0.0f;
+    if (!isLost && !(isHidden && (animation.HasRotation() || animation.HasScale())))
+        return;
+
+    // What grows from nothing shows its turn later.
+    const std::vector<TimeValue> times =
+        SampleTimes(hostInterface->AnimationRange(), options.samplingStepForKeyFrames, true);
+    const auto seen = std::find_if(times.begin(), times.end(),
+                                   [&](TimeValue t) { return !HasVanished(OwnMatrixAt(node, t)); });
+    const TimeValue t = seen != times.end() ? *seen : 0;
+    const Matrix3 matrix = OwnMatrixAt(node, t);
+    AffineParts parts;
+    decomp_affine(matrix, parts);
+    Quat rotation = parts.rotation;
+    Point3 factors = parts.scale * parts.sign;
+    if (animation.HasRotation()) {
+        rotation = node.transform->RotationController()->RotationAt(t, {});
+        const Matrix3 axes = Matrix3::Rotation(rotation);
+        factors = {DotProduct(matrix.rows[0], axes.rows[0]), DotProduct(matrix.rows[1], axes.rows[1]),
+                   DotProduct(matrix.rows[2], axes.rows[2])};
+    } else if (animation.HasScale()) {
+        factors = node.transform->ScaleController()->ScaleAt(t, {}).factors;
+        decomp_affine(Matrix3::Scaling({{1 / factors.x, 1 / factors.y, 1 / factors.z}, {}}) * matrix, parts);
+        rotation = parts.rotation;
     }
+
+    const auto addRest = [&animation](QXAnimController* present, std::uint32_t type, const auto& value) {
+        if (KeyCount(present) > 1)
+            return;
+        QXAnimController* made = animation.MakeController(type);
+        for (const float time : {0.0f, animation.QueryLength()}) {
+            const QXLinearKey<std::decay_t<decltype(value)>> key(time, value);
+            made->InsertKey(&key);
+        }
+    };
+    const Quat view = ViewRotationOf(animation.FetchEntity());
+    addRest(animation.FetchRotationController(), QXControllerType::LinearRotation, SwapAxes(view * rotation));
+    addRest(animation.FetchScaleController(), QXControllerType::LinearScale, SwapAxes(factors));
+    if (isLost)
+        addRest(animation.FetchPositionController(), QXControllerType::LinearPosition,
+                SwapAxes(matrix.rows[3]));
 }
 
-void Max2Zko::SampleFloatController(const Controller& controller, QXObjectAnimation& animation, float factor,
-                                    const char* name) const
+bool Max2Zko::NeedsKeysToRest(bool isAsInFile, const Interval& validity) const
 {
-    SampledKeys<float> keys(animation.MakeController(QXControllerType::LinearFloat, name),
-                            options.reduceRedondantKeys);
-    for (const TimeValue t :
-         SampleTimes(hostInterface->AnimationRange(), options.samplingStepForBlendShapes, false))
-        keys.Add(ToEngineTime(t), controller.FloatAt(t, 0.0f) * factor);
+    // What plays on top of other animations lets go what rests in it.
+    if (options.exportAnimationOnly && options.reduceRedondantKeys && options.ignore1KeyAnimation)
+        return false;
+    // After another animation of the same character it may be elsewhere.
+    const bool playsInTurn = options.exportAsCharacter || options.exportAnimationOnly;
+    return !isAsInFile || (playsInTurn && !validity.Covers(Interval::Forever()));
 }

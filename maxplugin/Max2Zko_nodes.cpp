@@ -1,9 +1,11 @@
 #include "maxplugin/Max2Zko.h"
 
+#include "animation/QXObjectAnimation.h"
 #include "behavior/scenes/QXGroup.h"
 #include "entities/RQX3dEntity.h"
 #include "export/GeExportContext.h"
 #include "maxplugin/HostAxes.h"
+#include "maxplugin/PlaceInFile.h"
 #include "maxplugin/ViewRotation.h"
 #include "platform/host/HostClassIds.h"
 #include "platform/host/HostControllers.h"
@@ -25,13 +27,13 @@ bool IsController(const Node& node, ClassId classId)
 {
     return node.transform != nullptr && node.transform->Class() == classId;
 }
+} // namespace
 
-bool IsBiped(const Node& node)
+bool Max2Zko::IsBiped(const Node& node)
 {
     return IsController(node, FootstepControllerClass) || IsController(node, BipedSlaveControllerClass) ||
            IsController(node, BipedBodyControllerClass);
 }
-} // namespace
 
 bool Max2Zko::ConvertNode(Node& node)
 {
@@ -125,17 +127,30 @@ void Max2Zko::ConvertGeometryNode(Node& node)
     Report(ReportLevel::Steps, "...Done\r\n");
 }
 
+/// Places hang on nothing, so a group that is carried about can't be one.
+bool Max2Zko::BecomesPlace(const Node& node) const
+{
+    if (!node.groupHead || !options.groupToPlace)
+        return false;
+    const Interval range = hostInterface->AnimationRange();
+    return node.Parent()->IsRoot() ||
+           (!options.exportAsCharacter && node.Parent()->MatrixValidityAt(range.start).Covers(range));
+}
+
 void Max2Zko::ConvertHelperNode(Node& node)
 {
     const HostObject* object = node.Evaluate(0).object;
     const char* name = node.name.c_str();
+    const bool isPlace = BecomesPlace(node);
     const std::string kind = [&]() -> std::string {
-        if (node.groupHead)
-            return options.groupToPlace ? "Place" : "Group";
+        if (isPlace)
+            return "Place";
+        if (node.groupHead && !options.groupToPlace)
+            return "Group";
         return object != nullptr ? object->ClassName() : "Dummy";
     }();
     RQX3dEntity* entity = nullptr;
-    if (node.groupHead && options.groupToPlace)
+    if (isPlace)
         entity = exportContext->CreatePlace(name, GeKeyOf(&node));
     else if (options.exportAsCharacter)
         entity = exportContext->CreateBodyPart(name, GeKeyOf(&node));
@@ -160,8 +175,7 @@ void Max2Zko::PlaceEntity(Node& node, RQX3dEntity& entity)
     const HostObject* object = node.Evaluate(0).object;
     if (object == nullptr)
         return;
-    const Matrix3 hostMatrix = node.NodeMatrix(0);
-    const JxMat4 matrix = IsView(&entity) ? ToEngineViewMatrix(hostMatrix) : ToEngineMatrix(hostMatrix);
+    const JxMat4 matrix = ToEngineMatrix(PlaceInFile(node, &entity).WorldAt(0));
     if (IsMirrored(matrix)) {
         Report(ReportLevel::Steps, "\r\nWarning Indirect Matrix detected for %s object...\r\n",
                entity.GetName());
@@ -190,13 +204,18 @@ void Max2Zko::PlaceTarget(Node& node, RQX3dEntity& entity)
 
 void Max2Zko::AttachTargets()
 {
+    const auto attach = [this](const Node* node, RQX3dEntity* entity, RQX3dEntity* parent) {
+        if (entity == nullptr || parent == nullptr || entity->GetParentEntity() == parent)
+            return;
+        entity->AttachToParent(parent, true);
+        // So far its keys were those of something that hangs on nothing.
+        if (QXObjectAnimation* animation = entity->AnimationAt(0))
+            ConvertTransform(*node, *animation);
+    };
     for (const auto& target : aimTargets) {
-        if (RQX3dEntity* parent = FindNodeEntity(target.key->Parent()))
-            target.value->AttachToParent(parent, true);
-        for (int i = 0; i < target.key->ChildCount(); ++i) {
-            if (RQX3dEntity* child = FindNodeEntity(target.key->Child(i)))
-                child->AttachToParent(target.value, true);
-        }
+        attach(target.key, target.value, FindNodeEntity(target.key->Parent()));
+        for (int i = 0; i < target.key->ChildCount(); ++i)
+            attach(target.key->Child(i), FindNodeEntity(target.key->Child(i)), target.value);
     }
 }
 
@@ -223,18 +242,9 @@ JxMat4 Max2Zko::ToEngineMatrix(const Matrix3& matrix)
     return result;
 }
 
-// The host's cameras and lights look down their negative Z axis.
 JxMat4 Max2Zko::ToEngineViewMatrix(const Matrix3& matrix)
 {
-    JxMat4 result;
-    const Point3 axes[] = {matrix.rows[0], matrix.rows[1], -matrix.rows[2]};
-    for (int row = 0; row < 3; ++row) {
-        JxVec3 axis = SwapAxes(axes[row]);
-        axis.Normalize();
-        result.SetRow(row, axis);
-    }
-    result.SetRow(3, SwapAxes(matrix.rows[3]));
-    return result;
+    return ToEngineMatrix(ToViewMatrix(matrix));
 }
 
 Matrix3 Max2Zko::ObjectOffsetMatrix(const Node& node)

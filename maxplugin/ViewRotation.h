@@ -2,6 +2,7 @@
 
 #include "Sources/objects/QXClassRegistry.h"
 #include "entities/RQX3dEntity.h"
+#include "mathlib/math/JxVector.h"
 #include "platform/host/HostMath.h"
 
 #include <numbers>
@@ -10,6 +11,17 @@
 inline bool IsView(const RQX3dEntity* entity)
 {
     return QXObjectDerivesFrom(entity, QXClassIds::Camera) || QXObjectDerivesFrom(entity, QXClassIds::Light);
+}
+
+/// Where a camera or light stands that belongs to a node with the given matrix. Its axes have length 1.
+inline Matrix3 ToViewMatrix(const Matrix3& matrix)
+{
+    const auto normalized = [](const Point3& axis) {
+        const JxVec3 exact = JxNormalizeVec3({axis.x, axis.y, axis.z});
+        return Point3{exact.x, exact.y, exact.z};
+    };
+    return {{normalized(matrix.rows[0]), -normalized(matrix.rows[2]), normalized(matrix.rows[1]),
+             matrix.rows[3]}};
 }
 
 /// What comes before every rotation of the entity's node.

@@ -1,0 +1,287 @@
+// Nodes and weights whose controllers the engine doesn't have: the exporter looks at them from time to time.
+
+#include "maxplugin/Max2Zko.h"
+
+#include "animation/QXObjectAnimation.h"
+#include "animation/controllers/QXAnimController.h"
+#include "entities/RQX3dEntity.h"
+#include "maxplugin/HostAxes.h"
+#include "maxplugin/PlaceInFile.h"
+#include "maxplugin/SampleTimes.h"
+#include "platform/host/HostClassIds.h"
+#include "platform/host/HostInterface.h"
+#include "platform/host/HostScene.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace {
+
+constexpr float SameWithin = 0.001f;
+
+bool IsSame(float a, float b)
+{
+    return std::abs(a - b) <= SameWithin;
+}
+
+bool IsSame(const JxVec3& a, const JxVec3& b)
+{
+    return IsSame(a.x, b.x) && IsSame(a.y, b.y) && IsSame(a.z, b.z);
+}
+
+bool IsSame(const JxQuat& a, const JxQuat& b)
+{
+    // The difference is half the angle between them. Both signs are the same rotation.
+    constexpr float Tolerance = 5e-6f;
+    const float sign = a.x * b.x + a.y * b.y + a.z * b.z + a.w * b.w < 0.0f ? -1.0f : 1.0f;
+    return std::abs(a.x - sign * b.x) <= Tolerance && std::abs(a.y - sign * b.y) <= Tolerance &&
+           std::abs(a.z - sign * b.z) <= Tolerance && std::abs(a.w - sign * b.w) <= Tolerance;
+}
+
+/// Fills a linear controller with samples, in the order of their times.
+template <class Value>
+class SampledKeys
+{
+public:
+    /// When it reduces, it leaves out samples between equal ones: a rest has a key at either end.
+    SampledKeys(QXAnimController* controller, bool reduce) : controller(controller), reduce(reduce) {}
+
+    void Add(float time, const Value& value)
+    {
+        const QXLinearKey<Value> sample(time, value);
+        if (reduce && hasLast && IsSame(last.value, value)) {
+            skipped = sample;
+            hasSkipped = true;
+            return;
+        }
+        if (hasSkipped)
+            controller->InsertKey(&skipped);
+        hasSkipped = false;
+        controller->InsertKey(&sample);
+        last = sample;
+        hasLast = true;
+    }
+
+    /// Gives a rest that has lasted all the time a key at its end.
+    void EndRest()
+    {
+        if (hasSkipped && controller->GetKeyCount() == 1)
+            controller->InsertKey(&skipped);
+    }
+
+private:
+    QXAnimController* controller;
+    bool reduce;
+    QXLinearKey<Value> last;
+    QXLinearKey<Value> skipped;
+    bool hasLast = false;
+    bool hasSkipped = false;
+};
+
+/// How a node stands at a time, seen from what its entity hangs on.
+struct Pose
+{
+    TimeValue time = 0;
+    AffineParts parts;
+    bool hasPlace = false;
+    bool hasTurn = false;
+};
+
+/// Whether the scale leaves enough to be seen that the turn can be told.
+bool ShowsTurn(const AffineParts& parts)
+{
+    constexpr float Smallest = 1e-4f;
+    const Point3& scale = parts.scale;
+    return (scale.x > Smallest) + (scale.y > Smallest) + (scale.z > Smallest) >= 2;
+}
+
+Pose PoseAt(const PlaceInFile& place, TimeValue t)
+{
+    Pose pose;
+    pose.time = t;
+    if (const std::optional<Matrix3> matrix = place.LocalAt(t)) {
+        decomp_affine(*matrix, pose.parts);
+        pose.hasPlace = true;
+        pose.hasTurn = ShowsTurn(pose.parts);
+    }
+    return pose;
+}
+
+float CosineBetween(const Quat& a, const Quat& b)
+{
+    return std::abs(a.x * b.x + a.y * b.y + a.z * b.z + a.w * b.w);
+}
+
+/// The angle between two rotations.
+float AngleBetween(const Quat& a, const Quat& b)
+{
+    return 2.0f * std::acos(std::min(CosineBetween(a, b), 1.0f));
+}
+
+/// The same stretch can be told along its axes in any order. Takes the order that is nearest to the one
+/// before, or what stands in between would be bent.
+void FollowAxes(AffineParts& parts, const Quat& before)
+{
+    constexpr float QuarterTurn = std::numbers::pi_v<float> / 2.0f;
+    const Point3 axes[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+    for (bool isNearest = false; !isNearest;) {
+        isNearest = true;
+        const AffineParts present = parts;
+        for (int axis = 0; axis < 3; ++axis) {
+            for (const float angle : {QuarterTurn, -QuarterTurn}) {
+                const Quat turned = present.stretchRotation * Quat::FromAngleAxis(angle, axes[axis]);
+                if (CosineBetween(turned, before) <= CosineBetween(parts.stretchRotation, before) + 1e-4f)
+                    continue;
+                const auto [x, y, z] = present.scale;
+                parts.stretchRotation = turned;
+                parts.scale = axis == 0 ? Point3{x, z, y} : axis == 1 ? Point3{z, y, x} : Point3{y, x, z};
+                isNearest = false;
+            }
+        }
+    }
+}
+
+/// The poses at the given times. Where a turn is so fast that two of them would be joined the other way
+/// round, those at the frames in between as well.
+std::vector<Pose> FindPoses(const PlaceInFile& place, const std::vector<TimeValue>& times)
+{
+    constexpr float WidestTurn = 2.0f; // half a turn is too much
+    std::vector<Pose> poses;
+    for (const TimeValue t : times) {
+        const Pose pose = PoseAt(place, t);
+        std::vector<Pose> between;
+        float turn = 0.0f;
+        const auto turnTo = [&](const Pose& next) {
+            const Pose& last = between.empty() ? poses.back() : between.back();
+            turn += AngleBetween(last.parts.rotation, next.parts.rotation);
+        };
+        if (!poses.empty()) {
+            const int frame = std::max(GetTicksPerFrame(), 1);
+            for (TimeValue u = poses.back().time + frame; u < t; u += frame) {
+                const Pose next = PoseAt(place, u);
+                turnTo(next);
+                between.push_back(next);
+            }
+            turnTo(pose);
+        }
+        if (turn > WidestTurn)
+            poses.insert(poses.end(), between.begin(), between.end());
+        poses.push_back(pose);
+    }
+    return poses;
+}
+
+/// What has vanished has the turn that it shows next, or else the one that it showed last. The same goes for
+/// the place of what hangs on it.
+void FillUnknownPoses(std::vector<Pose>& poses)
+{
+    const auto fill = [](auto begin, auto end) {
+        const AffineParts* known = nullptr;
+        for (auto pose = begin; pose != end; ++pose) {
+            if (pose->hasTurn) {
+                known = &pose->parts;
+                continue;
+            }
+            if (!known)
+                continue;
+            const AffineParts seen = pose->parts;
+            pose->parts = *known;
+            if (pose->hasPlace) {
+                pose->parts.translation = seen.translation;
+                pose->parts.scale = seen.scale;
+            }
+            pose->hasPlace = pose->hasTurn = true;
+        }
+    };
+    fill(poses.rbegin(), poses.rend());
+    fill(poses.begin(), poses.end());
+}
+
+bool IsSame(const AffineParts& a, const AffineParts& b)
+{
+    return IsSame(SwapAxes(a.translation), SwapAxes(b.translation)) &&
+           IsSame(SwapAxes(a.rotation), SwapAxes(b.rotation)) &&
+           IsSame(SwapAxes(a.scale * a.sign), SwapAxes(b.scale * b.sign)) &&
+           IsSame(SwapAxes(a.stretchRotation), SwapAxes(b.stretchRotation));
+}
+
+/// Whether the engine can take parts of the pose that have no keys out of the entity's matrix.
+bool ShowsInMatrix(const Pose& pose)
+{
+    return pose.hasTurn && pose.parts.sign > 0.0f && pose.parts.stretchRotation.IsIdentity(1e-3f);
+}
+
+/// How long the node stays as it is at time 0, seen from what its entity hangs on.
+Interval FindFirstRest(const Node& node, const RQX3dEntity& entity)
+{
+    const bool hasParent = entity.GetParentEntity() || node.Parent()->IsRoot();
+    const bool isStandard = node.transform && node.transform->Class() == PositionRotationScaleClass;
+    return hasParent && isStandard ? node.transform->ValidityAt(0) : node.MatrixValidityAt(0);
+}
+
+} // namespace
+
+void Max2Zko::SampleNodeTransform(const Node& node, QXObjectAnimation& animation) const
+{
+    const Interval range = hostInterface->AnimationRange();
+    const RQX3dEntity& entity = *animation.FetchEntity();
+    std::vector<TimeValue> times = SampleTimes(range, options.samplingStepForKeyFrames, true);
+    // Without a parent in the file all above the node moves it.
+    for (const Node* mover = &node; !mover->IsRoot(); mover = mover->Parent()) {
+        if (const Controller* transform = mover->transform) {
+            AddKeyTimes(times, range, transform->PositionController());
+            AddKeyTimes(times, range, transform->RotationController());
+            AddKeyTimes(times, range, transform->ScaleController());
+        }
+        if (entity.GetParentEntity())
+            break;
+    }
+
+    const PlaceInFile place(node, &entity);
+    std::vector<Pose> poses = FindPoses(place, times);
+    const bool isShown = std::all_of(poses.begin(), poses.end(), ShowsInMatrix);
+    FillUnknownPoses(poses);
+    for (std::size_t i = 1; i < poses.size(); ++i)
+        FollowAxes(poses[i].parts, poses[i - 1].parts.stretchRotation);
+
+    // Where the host has keys, rests shall have no more than there.
+    const bool reduce = options.reduceRedondantKeys || HasKeysAlone(node);
+    SampledKeys<JxVec3> positions(animation.MakeController(QXControllerType::LinearPosition), reduce);
+    SampledKeys<JxQuat> rotations(animation.MakeController(QXControllerType::LinearRotation), reduce);
+    SampledKeys<JxVec3> scales(animation.MakeController(QXControllerType::LinearScale), reduce);
+    SampledKeys<JxQuat> scaleAxes(animation.MakeController(QXControllerType::LinearScaleAxis), reduce);
+    bool isMoving = false;
+    for (const Pose& pose : poses) {
+        const float time = ToEngineTime(pose.time);
+        const AffineParts& parts = pose.parts;
+        positions.Add(time, SwapAxes(parts.translation));
+        rotations.Add(time, SwapAxes(parts.rotation));
+        scales.Add(time, SwapAxes(parts.scale * parts.sign));
+        scaleAxes.Add(time, SwapAxes(parts.stretchRotation));
+        isMoving = isMoving || !IsSame(parts, poses.front().parts);
+    }
+
+    const bool isAsInFile = range.start == 0 || IsSame(PoseAt(place, 0).parts, poses.front().parts);
+    const bool isHidden = place.IsLost() || (isMoving && !isShown);
+    if (isHidden || NeedsKeysToRest(isAsInFile && !IsBiped(node), FindFirstRest(node, entity))) {
+        positions.EndRest();
+        rotations.EndRest();
+        scales.EndRest();
+        scaleAxes.EndRest();
+    }
+}
+
+void Max2Zko::SampleFloatController(const Controller& controller, QXObjectAnimation& animation, float factor,
+                                    const char* name) const
+{
+    SampledKeys<float> keys(animation.MakeController(QXControllerType::LinearFloat, name),
+                            options.reduceRedondantKeys);
+    const Interval range = hostInterface->AnimationRange();
+    for (const TimeValue t : SampleTimes(range, options.samplingStepForBlendShapes, false))
+        keys.Add(ToEngineTime(t), controller.FloatAt(t, 0.0f) * factor);
+    const bool isAsInFile =
+        IsSame(controller.FloatAt(0, 0.0f) * factor, controller.FloatAt(range.start, 0.0f) * factor);
+    if (NeedsKeysToRest(isAsInFile, controller.ValidityAt(0)))
+        keys.EndRest();
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "platform/host/HostMath.h"
+
+#include <optional>
+#include <vector>
+
+class Node;
+class RQX3dEntity;
+
+/// Whether the matrix leaves things no extent in some direction, as a scale of 0 does. It has no inverse
+/// then.
+bool HasVanished(const Matrix3& matrix);
+
+/// Where the entity that was made for a node stands in the file, in the host's axes. That is where the node
+/// stands, but for what the engine sees in another way: cameras and lights look along another axis and have
+/// no scale, places begin at the origin, and what hangs on a node without entity hangs on nothing.
+class PlaceInFile
+{
+public:
+    /// Null for a node without entity.
+    PlaceInFile(const Node& node, const RQX3dEntity* entity) : node(node), entity(entity) {}
+
+    Matrix3 WorldAt(TimeValue t) const;
+    /// Seen from what the entity hangs on. No value when that has vanished and nothing else tells it.
+    std::optional<Matrix3> LocalAt(TimeValue t) const;
+
+    /// Whether what the entity hangs on has vanished in the file, which holds where all stands at time 0.
+    bool IsLost() const { return HasVanished(Above().WorldAt(0)); }
+    /// Whether the entity stands to what it hangs on as the node does to its parent, at all of these times.
+    bool IsLocalAsInHost(const std::vector<TimeValue>& times) const;
+
+private:
+    PlaceInFile Above() const;
+    bool HasOwnAxes() const;
+    bool IsAsInHost(const Quat& turn, const std::vector<TimeValue>& times) const;
+
+    const Node& node;
+    const RQX3dEntity* entity;
+};

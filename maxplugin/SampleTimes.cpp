@@ -1,0 +1,63 @@
+#include "maxplugin/SampleTimes.h"
+
+#include "platform/host/HostControllers.h"
+#include "platform/host/HostInterface.h"
+
+#include <algorithm>
+#include <concepts>
+
+std::vector<TimeValue> SampleTimes(const Interval& range, int frames, bool withEnd)
+{
+    std::vector<TimeValue> times;
+    const std::int64_t step = std::int64_t{std::max(frames, 1)} * std::max(GetTicksPerFrame(), 1);
+    for (std::int64_t t = range.start; t <= range.end; t += step)
+        times.push_back(static_cast<TimeValue>(t));
+    if (withEnd && !times.empty() && times.back() != range.end)
+        times.push_back(range.end);
+    return times;
+}
+
+static TangentType TypeAt(std::uint32_t flags, int firstBit)
+{
+    return static_cast<TangentType>(flags >> firstBit & 7);
+}
+
+/// Whether the value jumps to that of the key, from the one before.
+template <class Key>
+static bool IsReachedByStep(const std::vector<Key>& keys, std::size_t i)
+{
+    if constexpr (requires(const Key& key) { key.flags; })
+        return i > 0 && (TypeAt(keys[i].flags, 7) == TangentType::Step ||
+                         TypeAt(keys[i - 1].flags, 10) == TangentType::Step);
+    return false;
+}
+
+void AddKeyTimes(std::vector<TimeValue>& times, const Interval& range, const Controller* controller)
+{
+    const KeyList* list = controller != nullptr ? controller->Keys() : nullptr;
+    if (list == nullptr)
+        return;
+    std::vector<TimeValue> added;
+    std::int64_t keyCount = 0;
+    std::visit(
+        [&](const auto& keys) {
+            for (std::size_t i = 0; i < keys.size(); ++i) {
+                const TimeValue t = keys[i].time;
+                if (!range.Contains(t))
+                    continue;
+                if (IsReachedByStep(keys, i) && t > range.start)
+                    added.push_back(t - 1);
+                added.push_back(t);
+                ++keyCount;
+            }
+        },
+        *list);
+    // Keys on more than every second frame were recorded. The steps are there to thin them out.
+    const std::int64_t frames = (std::int64_t{range.end} - range.start) / std::max(GetTicksPerFrame(), 1);
+    if (2 * keyCount > frames)
+        return;
+    const auto middle = static_cast<std::ptrdiff_t>(times.size());
+    times.insert(times.end(), added.begin(), added.end());
+    std::inplace_merge(times.begin(), times.begin() + middle, times.end());
+    times.erase(std::unique(times.begin(), times.end()), times.end());
+}
