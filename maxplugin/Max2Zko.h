@@ -107,6 +107,12 @@ public:
     void ReportNotConverted(const char* what, const std::string& name);
     /// The same for a part of a node, whose own line in the report has begun.
     void ReportPartNotConverted(const char* what, const std::string& name);
+    /// What files have no place for, in the middle of a node's own line. No failure, so it stands in the
+    /// report alone.
+    void ReportLeftOut(const char* what, const std::string& name);
+    /// What the last export failed to do, for whoever started it to tell; empty when the user has read the
+    /// report.
+    std::string UntoldFailures() const;
     /// Blanks for the start of a line, which show how deep in groups a node stands.
     JxString Indentation() const;
     const std::string& ReportText() const { return reportBuffer; }
@@ -285,5 +291,6 @@ private:
     /// Deletes textures that no material shows without opacity map.
     void DropUnmaskedTextures();
 
-    std::string reportBuffer; ///< of all exports made with this object
+    std::string reportBuffer;    ///< of all exports made with this object
+    std::size_t reportStart = 0; ///< where the last export's begins
 };

@@ -2,9 +2,12 @@
 
 #include "entities/RQXCamera.h"
 #include "export/GeExportContext.h"
+#include "maxplugin/ViewRotation.h"
+#include "platform/host/HostInterface.h"
 #include "platform/host/HostScene.h"
 
 #include <algorithm>
+#include <cmath>
 
 void Max2Zko::ConvertCamera(Node& node)
 {
@@ -28,6 +31,14 @@ void Max2Zko::ConvertCamera(Node& node)
     if (farClip > nearClip)
         camera.SetFarClip(farClip);
     camera.SetViewAngle(state.fieldOfView);
+    if (state.orthographic)
+        ReportLeftOut("parallel view of", node.name);
+    if (!object->ValidityAt(0).Covers(hostInterface->AnimationRange()))
+        ReportLeftOut("changes of the lens of", node.name);
+    // What aims stands upright.
+    constexpr float leastRoll = 0.001f;
+    if (node.target != nullptr && std::abs(ToViewMatrix(node.NodeMatrix(0)).rows[0].z) > leastRoll)
+        ReportLeftOut("roll of", node.name);
     if (options.exportAnimation) {
         ConvertNodeAnimation(node, camera);
         if (node.target != nullptr)

@@ -31,7 +31,10 @@ int Max2Zko::HostExport(const char* targetFile, ExportInterface*, Interface* hos
     if (!suppressPrompts && !ShowOptionsDialog(*this))
         return 1;
     options.forceAllUVs = true;
-    return ExportScene(targetFile, host, (exportOptions & ExportOption::SelectedOnly) != 0);
+    ExportScene(targetFile, host, (exportOptions & ExportOption::SelectedOnly) != 0);
+    if (const std::string failures = UntoldFailures(); !failures.empty())
+        ShowMessage(failures, PluginTexts::MessageCaption);
+    return 1;
 }
 
 int Max2Zko::ExportScene(const char* targetFile, Interface* host, bool selectedOnly)
@@ -70,6 +73,7 @@ int Max2Zko::ExportScene(const char* targetFile, Interface* host, bool selectedO
 void Max2Zko::BeginExport()
 {
     // An earlier export with this object has left pointers to what is gone now.
+    reportStart = reportBuffer.size();
     indentDepth = 0;
     groupStack.Clear();
     aimTargets.Clear();
@@ -80,8 +84,10 @@ void Max2Zko::BeginExport()
     exportContext = std::make_unique<GeExportContext>(engineContext, true);
     if (options.ReportToFile) {
         exportLog = std::make_unique<GeFileLog>(options.ReportFilename.CStr());
-        if (!exportLog->Open())
+        if (!exportLog->Open()) {
             exportLog.reset();
+            Report(ReportLevel::Always, "Not written: report file %s\r\n", options.ReportFilename.CStr());
+        }
     }
     exportContext->SetLog(exportLog.get());
 
@@ -140,9 +146,13 @@ void Max2Zko::ConvertScene()
         break;
     }
     AttachTargets();
-    const GeEnvironment& environment = exportContext->GetEnvironment();
-    if (environment.fogMode != QXFogMode::None && !environment.startingCamera)
+    GeEnvironment& environment = exportContext->GetEnvironment();
+    if (environment.fogMode != QXFogMode::None && !environment.startingCamera) {
         ReportNotConverted("range of the fog, which needs the camera", options.startingCameraName.CStr());
+        // Its shares of a range would count as distances, and hide all that is further than 1 unit away.
+        if (environment.fogMode == QXFogMode::Linear)
+            environment.fogMode = QXFogMode::None;
+    }
 
     Report(ReportLevel::Steps, "\r\n------ Exporting animated meshes ------\r\n");
     ConvertAnimatedMeshes(root);
@@ -178,7 +188,8 @@ void Max2Zko::FinishScene()
 
 void Max2Zko::AddNamedSelections(QXObjectIdList& list)
 {
-    if (!options.SelectionAsGroup)
+    // An animation alone fits whatever character gets it, but not with the members of groups beside it.
+    if (!options.SelectionAsGroup || options.exportAnimationOnly)
         return;
     Report(ReportLevel::Steps, "\r\n----------- Exporting Named Selections -----------\r\n");
     const auto* sets = InterfaceOf<SelectionSetManager>(hostInterface);
@@ -254,9 +265,5 @@ void Max2Zko::SaveScene(QXObjectIdList& list)
         Report(ReportLevel::Steps, "File saved succesfully\r\n");
         return;
     }
-    // Without a report the user would take a failure for a success.
-    const char* reason = QXErrorMessage(result);
-    Report(ReportLevel::Always, "Error while saving file: %s\r\n", reason);
-    if (options.reportLevel == 0)
-        ShowMessage(std::string("Error while saving file: ") + reason, PluginTexts::MessageCaption);
+    Report(ReportLevel::Always, "Error while saving file: %s\r\n", QXErrorMessage(result));
 }

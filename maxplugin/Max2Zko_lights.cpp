@@ -3,6 +3,7 @@
 #include "entities/RQXLight.h"
 #include "export/GeExportContext.h"
 #include "maxplugin/HostColor.h"
+#include "platform/host/HostInterface.h"
 #include "platform/host/HostScene.h"
 
 namespace {
@@ -46,6 +47,10 @@ void Max2Zko::ConvertLight(Node& node)
     light.SetSpecularEnabled(state.affectsSpecular);
     light.SetActive(state.on);
     light.SetReach(state.usesAttenuation ? state.attenuationEnd : UnattenuatedReach);
+    if (!state.usesAttenuation && kind != QXLightDesc::Directional)
+        ReportLeftOut("light beyond 200 units of", node.name);
+    if (!object->ValidityAt(0).Covers(hostInterface->AnimationRange()))
+        ReportLeftOut("changes of colour and cone of", node.name);
     if (options.exportAnimation) {
         ConvertNodeAnimation(node, light);
         if (target != nullptr)

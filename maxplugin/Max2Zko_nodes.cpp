@@ -113,8 +113,10 @@ void Max2Zko::ConvertGeometryNode(Node& node)
     if ((!isBiped && object->Class() != BoneObjectClass) || options.saveBipedGeom) {
         if (object->Class() == PatchObjectClass)
             ConvertPatchMesh(node, *entity);
-        else
+        else if (object->CanConvertTo(TriangleObjectClass))
             ConvertMesh(node, *entity);
+        else
+            ReportPartNotConverted("shape of", node.name);
     } else {
         Report(ReportLevel::Steps, "%sBiped Object: %s.....", Indentation().CStr(), name);
     }
@@ -186,7 +188,9 @@ void Max2Zko::PlaceEntity(Node& node, RQX3dEntity& entity)
     entity.SetVisibility(node.hidden ? Hidden : Shown);
     const bool isVisibleKind = object->SuperClass() == GeometrySuperClass &&
                                object->Class() != BoneObjectClass && object->Class() != BipedObjectClass;
-    if (options.hideHelpers && !isVisibleKind)
+    // A hidden light doesn't shine. Those of a character's scene needn't, wherever the character goes.
+    const bool lightsTheLevel = options.exportAsLevel && object->SuperClass() == LightSuperClass;
+    if (options.hideHelpers && !isVisibleKind && !lightsTheLevel)
         entity.SetVisibility(Hidden);
     if (!options.groupToPlace && !groupStack.IsEmpty())
         groupStack.Back()->AddObject(&entity);

@@ -35,6 +35,17 @@ void Max2Zko::ReportNotConverted(const char* what, const std::string& name)
 
 void Max2Zko::ReportPartNotConverted(const char* what, const std::string& name)
 {
-    Report(ReportLevel::Always, "\r\n");
+    Report(ReportLevel::Steps, "\r\n");
     ReportNotConverted(what, name);
+}
+
+void Max2Zko::ReportLeftOut(const char* what, const std::string& name)
+{
+    Report(ReportLevel::Steps, "\r\n%sLeft out: %s %s\r\n", Indentation().CStr(), what, name.c_str());
+}
+
+std::string Max2Zko::UntoldFailures() const
+{
+    // Without a report the buffer holds nothing but failures.
+    return options.reportLevel == 0 ? reportBuffer.substr(reportStart) : std::string();
 }

@@ -14,7 +14,8 @@ enum class ExportMode
 };
 
 /// What the user decides about an export. The options dialog, the script command and the configuration file
-/// set all of it; numbers that come from a file or a script may lie outside of the limits named here.
+/// set all of it, but for what is said at the fields; numbers that come from a file or a script may lie
+/// outside of the limits named here.
 struct ExportOptions
 {
     // What the scene becomes: exactly one of the four is set.
@@ -36,7 +37,7 @@ struct ExportOptions
     // The scene as a whole.
     bool unitIsMeter = false; ///< rescale so that one unit is one metre
     bool groupToPlace = false;
-    bool SelectionAsGroup = false; ///< named selection sets become groups
+    bool SelectionAsGroup = false; ///< named selection sets become groups; not in the dialog
     bool hideHelpers = false;      ///< only meshes are visible
     int compressionLevel = 0;      ///< 0: not compressed, 1 to 9
 
@@ -56,8 +57,8 @@ struct ExportOptions
     bool usePower2 = false;      ///< resize textures to powers of two
     bool force1x1Ratio = false;  ///< resized textures are square
     int resizeMethod = 0;        ///< 0: nearest, 1: lower, 2: higher power of two
-    bool alphaRefEnabled = true; ///< materials with alpha get a reference value
-    int alphaRef = 1;            ///< 0 to 255
+    bool alphaRefEnabled = true; ///< materials with alpha get a reference value; not in scripts
+    int alphaRef = 1;            ///< 0 to 255; not in scripts
     bool ReadChannels = false;
     JxString ReadChannelsFilename = "MyChannels.txt";
 
@@ -65,7 +66,7 @@ struct ExportOptions
     bool exportAnimation = true;
     bool alignAnimOnZ = false;     ///< reset the initial orientation of a character's animation
     bool convertToSkin = true;     ///< Physique becomes a skin, otherwise a morph animation
-    bool forceSkinToMorph = false; ///< skins become morph animations too
+    bool forceSkinToMorph = false; ///< skins become morph animations too; not in scripts
     bool ignore1KeyAnimation = true;
     bool reduceRedondantKeys = false;
     float reduceKeysThreshold = 1.0f;   ///< 0 to 100
@@ -85,6 +86,7 @@ struct ExportOptions
 
     // The report.
     int reportLevel = 0; ///< the highest ReportLevel of the messages that are kept
+    // The configuration file doesn't keep these two.
     bool ReportToFile = false;
     JxString ReportFilename = "Report.txt";
 

@@ -21,7 +21,7 @@ enum Argument : int
     OptionArguments = 3,
 };
 
-constexpr const char* UsageStart = "usage: export2zko\n"
+constexpr const char* UsageStart = "usage: export2Zko\n"
                                    "[string filename]\n"
                                    "[BOOL\tonlySelected]\n"
                                    "[int\texportAs]\n";
@@ -152,6 +152,8 @@ Value* Export2ZkoCommand(Value** arguments, int count)
         std::visit([&](auto option) { SetOption(exporter.options.*option, *arguments[i]); },
                    OptionTable[i - OptionArguments].option);
     exporter.ExportScene(fileName.CStr(), MAXScript_interface, onlySelected);
+    if (const std::string failures = exporter.UntoldFailures(); !failures.empty())
+        Print(failures);
     return &ok;
 }
 

@@ -114,18 +114,32 @@ TEST_F(ExportDriver, CancelKeepsWhatIsConverted)
     }
 }
 
-TEST_F(ExportDriver, FailedSaveIsToldWhateverTheReportHolds)
+TEST_F(ExportDriver, FailuresAreToldOnceAtEveryReportLevel)
 {
+    exporter.options.ReadChannels = true;
+    exporter.options.ReadChannelsFilename = folder.File("no settings.txt").c_str();
+    std::string report;
+    use = [&](Dialog& dialog) { report = dialog.Text(ReportTextControl); };
     for (int level : {0, 1}) {
         SCOPED_TRACE(level);
-        messages.clear();
-        exporter.SetDefaultOptions();
         exporter.options.reportLevel = level;
-        Export(folder.File("no such folder/a.zko"));
-        EXPECT_NE(exporter.ReportText().find("Error while saving file: "), std::string::npos);
-        EXPECT_EQ(exporter.ReportText().find("File saved"), std::string::npos);
-        EXPECT_EQ(messages.starts_with("Error while saving file: "), level == 0);
+        exporter.SaveOptions();
+        messages.clear();
+        report.clear();
+        plugin->ExportScene(folder.File("no such folder/a.zko"), true, false);
+        const std::string& told = level == 0 ? messages : report;
+        EXPECT_EQ((level == 0 ? report : messages), "");
+        for (const char* failure : {"Not done: channel settings", "Error while saving file: "})
+            EXPECT_NE(told.find(failure), std::string::npos) << failure << " in " << told;
+        EXPECT_EQ(told.find("File saved"), std::string::npos);
     }
+    exporter.SetDefaultOptions();
+    Export(folder.File("a.zko"));
+    EXPECT_EQ(exporter.UntoldFailures(), "");
+    exporter.options.ReportToFile = true;
+    exporter.options.ReportFilename = folder.File("no such folder/log.txt").c_str();
+    Export(folder.File("a.zko"));
+    EXPECT_TRUE(exporter.UntoldFailures().starts_with("Not written: report file "));
 }
 
 TEST_F(ExportDriver, ReportAndLogHoldTheSameText)

@@ -66,7 +66,7 @@ TEST_F(ScriptCommand, WrongCallsExportNothing)
     EXPECT_EQ(Run("a.zko", "false"), &empty);
     const std::string& text = listener.Text();
     EXPECT_TRUE(text.starts_with("export2Zko: Invalid Argument Count. Wanted 46 and got only 2.\n"
-                                 "usage: export2zko\n"
+                                 "usage: export2Zko\n"
                                  "[string filename]\n"
                                  "[BOOL\tonlySelected]\n"
                                  "[int\texportAs]\n"

@@ -86,8 +86,10 @@ std::optional<CommandLine> ReadCommandLine(int count, char** arguments)
 void ShowProgress(const Progress& progress)
 {
     static int shown = 0;
-    if (progress.running && progress.percent == 0)
+    static bool wasRunning = false;
+    if (progress.running && !wasRunning)
         std::printf("%s\n", progress.title.c_str());
+    wasRunning = progress.running;
     if (progress.percent / 10 != shown)
         std::printf("%d %%\n", progress.percent);
     shown = progress.percent / 10;
