@@ -222,12 +222,35 @@ RQXCharacter* GeExportContext::CreateCharacter(const char* name)
     return character;
 }
 
+/// Skins and hats often stand beside the bones. Those that carry most of the body are the ones that walk.
+static RQXBodyPart* FindWalkingPart(const RQXCharacter& character)
+{
+    RQXBodyPart* found = character.GetRootPart();
+    const auto countBelow = [](const RQX3dEntity* top) {
+        int count = 0;
+        for (const RQX3dEntity* entity = top; entity; entity = top->NextInHierarchy(entity))
+            ++count;
+        return count;
+    };
+    int most = countBelow(found);
+    for (int i = 0; i < character.PartCount(); ++i) {
+        RQXBodyPart* part = character.PartAt(i);
+        const int count = part->GetParentEntity() == &character ? countBelow(part) : 0;
+        if (count > most) {
+            most = count;
+            found = part;
+        }
+    }
+    return found;
+}
+
 void GeExportContext::SetCurrentCharacter(RQXCharacter* character)
 {
     currentCharacter = character;
     if (!character)
         return;
     character->AddParts(bodyParts);
+    character->SetRootPart(FindWalkingPart(*character));
     if (currentAnimation)
         character->AddCharacterAnimation(currentAnimation);
 }

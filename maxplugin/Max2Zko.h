@@ -249,6 +249,7 @@ private:
     void BeginExport();
     void ConvertScene();
     void FinishScene();
+    void PlaceRootAtStart();
     void AddNamedSelections(QXObjectIdList& list);
     void RunPostPasses();
     void SaveScene(QXObjectIdList& list);

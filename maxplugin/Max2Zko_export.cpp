@@ -7,6 +7,7 @@
 #include "Sources/files/QXFile.h"
 #include "Sources/objects/QXObjectIdList.h"
 #include "animation/QXAnimation.h"
+#include "animation/QXObjectAnimation.h"
 #include "behavior/scenes/QXGroup.h"
 #include "behavior/scenes/QXScene.h"
 #include "entities/RQX3dEntity.h"
@@ -174,14 +175,29 @@ void Max2Zko::ConvertAnimatedMeshes(Node& node)
         ConvertAnimatedMeshes(*node.Child(i));
 }
 
+/// Everything stands as at time 0. A character walks on from where its root stands, which must be where the
+/// animation begins.
+void Max2Zko::PlaceRootAtStart()
+{
+    QXAnimation* animation = exportContext->GetCurrentAnimation();
+    RQX3dEntity* root = animation ? animation->FindRootEntity() : nullptr;
+    QXObjectAnimation* way = root ? animation->FindAnimationForEntity(root) : nullptr;
+    JxVec3 start;
+    if (animationStart != 0.0f && way && way->SamplePosition(0.0f, start))
+        root->SetLocation(start, nullptr, false);
+}
+
 void Max2Zko::FinishScene()
 {
-    if (QXAnimation* animation = exportContext->CreateAnimation(options.animationName.CStr()))
+    if (QXAnimation* animation = exportContext->CreateAnimation(options.animationName.CStr())) {
         animation->ResizeLength((animationEnd - animationStart) * frameFactor);
+        animation->LockToFrameRate(true, static_cast<float>(GetFrameRate()));
+    }
     if (options.exportAsCharacter) {
         Report(ReportLevel::Steps, "\r\nCreating character : %s\r\n", options.characterName.CStr());
         if (!exportContext->CreateCharacter(options.characterName.CStr()))
             Report(ReportLevel::Always, "Not created: character %s\r\n", options.characterName.CStr());
+        PlaceRootAtStart();
     }
     exportContext->SetSplitByMultilayer(options.splitMesh);
 }

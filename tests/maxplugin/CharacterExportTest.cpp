@@ -20,6 +20,14 @@ protected:
         exporter->options.animationName = "Stroll";
     }
 
+    void SelectBody()
+    {
+        for (const char* name : BodyNodes)
+            scene->FindNode(name)->selected = true;
+        for (const char* name : {"Box", "Sheet", "Arm", "Bone01", "Path", "Nested Member"})
+            scene->FindNode(name)->selected = false;
+    }
+
     /// Compares where the body parts stand in both worlds.
     void ExpectSamePlaces(int frame, float unit)
     {
@@ -39,10 +47,7 @@ protected:
 
 TEST_F(CharacterExport, WalksAsInTheHost)
 {
-    for (const char* name : BodyNodes)
-        scene->FindNode(name)->selected = true;
-    for (const char* name : {"Box", "Sheet", "Arm", "Bone01", "Path", "Nested Member"})
-        scene->FindNode(name)->selected = false;
+    SelectBody();
     // The body moves on while it turns.
     auto* way = scene->Make<FunctionController>(BipedBodyControllerClass);
     way->transform = [](TimeValue t, const Matrix3& parent) {
@@ -93,6 +98,31 @@ TEST_F(CharacterExport, WalksAsInTheHost)
                       character->GetRootPart()->GetWorldTransform().GetRow(3));
         }
     }
+}
+
+TEST_F(CharacterExport, WalksFromWhereTheRangeBegins)
+{
+    auto* way = scene->Make<FunctionController>(BipedBodyControllerClass);
+    way->transform = [](TimeValue t, const Matrix3& parent) {
+        return Matrix3::Translation({static_cast<float>(t) / Frame(1), 2, 8}) * parent;
+    };
+    scene->FindNode("Bip01")->transform = way;
+    SelectBody();
+    // Newer than the bones, a hat comes after them.
+    scene->AddNode("Hat", scene->Make<TriObject>(MakeSheet(1, 1, 1, 1)))->selected = true;
+    scene->animationRange = {Frame(30), Frame(60)};
+    exporter->options.samplingStepForKeyFrames = 1;
+    Export(true);
+
+    auto* character = Find<RQXCharacter>("Walker", QXClassIds::Character);
+    EXPECT_STREQ(character->GetRootPart()->GetName(), "Bip01");
+    character->SetNextAnimation(Find<QXAnimation>("Stroll", QXClassIds::KeyedAnimation), 0, 0);
+    character->ProcessAnimation(0);
+    ExpectSamePlaces(30, 1);
+    constexpr float halfSecond = 500; // 15 frames
+    character->ChangeRenderFlags(QX3dRenderFlags::CharacterSeen, 0);
+    character->ProcessAnimation(halfSecond);
+    ExpectSamePlaces(45, 1);
 }
 
 TEST_F(CharacterExport, TakesInTheWholeScene)

@@ -1,3 +1,4 @@
+#include "animation/QXAnimation.h"
 #include "animation/QXObjectAnimation.h"
 #include "animation/controllers/QXAnimController.h"
 #include "platform/host/HostClassIds.h"
@@ -73,7 +74,7 @@ TEST_F(NodeAnimation, KeysKeepTheirFamilyAndMoveTheEntityAsInTheHost)
     ExpectSamePlaces("Linear", {0, 15, 30, 59});
 }
 
-TEST_F(NodeAnimation, TangentsFollowTheFrameRate)
+TEST_F(NodeAnimation, LastsAsLongAsInTheHost)
 {
     scene->frameRate = 25;
     TransformController* transform = Place(*scene, AddShape("Keyed"), {});
@@ -83,6 +84,8 @@ TEST_F(NodeAnimation, TangentsFollowTheFrameRate)
     Export();
     QXAnimController* position = AnimationOf("Keyed")->FetchPositionController();
     EXPECT_EQ(position->FetchKey(1)->time, 25);
+    const auto* animation = Find<QXAnimation>("Animation", QXClassIds::KeyedAnimation);
+    EXPECT_FLOAT_EQ(animation->ComputeNextFrame(1000), 25);
     // Half a unit for each of the 192 ticks of a frame.
     EXPECT_EQ(static_cast<QXBezierVectorKey*>(position->FetchKey(0))->outTangent.x, 96);
 }
