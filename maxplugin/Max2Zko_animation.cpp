@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <concepts>
 
 namespace {
 
@@ -29,16 +30,39 @@ Matrix3 OwnMatrixAt(const Node& node, TimeValue t)
     return node.transform ? node.transform->TransformAt(t, {}) : Matrix3();
 }
 
-/// Whether the axes stand upright on each other, so that three factors along them are the whole scale.
-bool HasUprightAxes(const Matrix3& matrix)
+bool HasKeys(const Controller* controller)
+{
+    const KeyList* list = controller ? controller->Keys() : nullptr;
+    return list && std::visit([](const auto& keys) { return !keys.empty(); }, *list);
+}
+
+/// Whether the matrix scales along the three axes alone.
+bool IsDiagonal(const Matrix3& scaling)
 {
     constexpr float Tolerance = 1e-3f;
-    const auto isUpright = [&matrix](int i, int j) {
-        const Point3& a = matrix.rows[i];
-        const Point3& b = matrix.rows[j];
-        return std::abs(DotProduct(a, b)) <= Tolerance * a.Length() * b.Length();
-    };
-    return isUpright(0, 1) && isUpright(1, 2) && isUpright(2, 0);
+    const auto& [x, y, z, position] = scaling.rows;
+    return std::max({std::abs(x.y), std::abs(x.z), std::abs(y.x), std::abs(y.z), std::abs(z.x),
+                     std::abs(z.y)}) <= Tolerance;
+}
+
+/// Whether three factors along the node's own axes are its whole scale. Keys hold no more.
+bool ScalesAlongAxes(const Node& node)
+{
+    const Controller* rotation = node.transform ? node.transform->RotationController() : nullptr;
+    const Controller* scale = node.transform ? node.transform->ScaleController() : nullptr;
+    if (HasKeys(scale)) {
+        return std::visit(
+            [](const auto& keys) {
+                return std::all_of(keys.begin(), keys.end(), [](const auto& key) {
+                    if constexpr (std::same_as<decltype(key.value), ScaleValue>)
+                        return IsDiagonal(Matrix3::Scaling(key.value));
+                    return true;
+                });
+            },
+            *scale->Keys());
+    }
+    return !HasKeys(rotation) ||
+           IsDiagonal(OwnMatrixAt(node, 0) * Matrix3::Rotation(rotation->RotationAt(0, {}).Inverse()));
 }
 
 } // namespace
@@ -105,17 +129,10 @@ bool Max2Zko::ConvertTransform(const Node& node, QXObjectAnimation& animation)
 /// Whether the keys of the node's controllers move the entity as they move the node.
 bool Max2Zko::HasKeysToCopy(const Node& node, const RQX3dEntity& entity) const
 {
-    if (!HasKeysAlone(node))
-        return false;
-    const Interval range = hostInterface->AnimationRange();
-    if (!PlaceInFile(node, &entity)
-             .IsLocalAsInHost(SampleTimes(range, options.samplingStepForKeyFrames, true)))
-        return false;
-    std::vector<TimeValue> times{0};
-    if (node.transform)
-        AddKeyTimes(times, range, node.transform->ScaleController());
-    return std::all_of(times.begin(), times.end(),
-                       [&](TimeValue t) { return HasUprightAxes(OwnMatrixAt(node, t)); });
+    return HasKeysAlone(node) && ScalesAlongAxes(node) &&
+           PlaceInFile(node, &entity)
+               .IsLocalAsInHost(
+                   SampleTimes(hostInterface->AnimationRange(), options.samplingStepForKeyFrames, true));
 }
 
 void Max2Zko::ConvertShapeWeights(const Node& node, QXObjectAnimation& animation)
@@ -167,7 +184,7 @@ void Max2Zko::DropSingleKeys(QXObjectAnimation& animation, const RQX3dEntity& en
 /// tell it.
 void Max2Zko::AddHiddenRests(const Node& node, QXObjectAnimation& animation) const
 {
-    const bool isLost = PlaceInFile(node, animation.FetchEntity()).IsLost();
+    const bool isLost = PlaceInFile(node, animation.FetchEntity()).IsLostAt(0);
     const Matrix3 first = OwnMatrixAt(node, 0);
     const bool isHidden = HasVanished(first) || first.Determinant() < 0.0f;
     if (!isLost && !(isHidden && (animation.HasRotation() || animation.HasScale())))
@@ -191,7 +208,9 @@ void Max2Zko::AddHiddenRests(const Node& node, QXObjectAnimation& animation) con
                    DotProduct(matrix.rows[2], axes.rows[2])};
     } else if (animation.HasScale()) {
         factors = node.transform->ScaleController()->ScaleAt(t, {}).factors;
-        decomp_affine(Matrix3::Scaling({{1 / factors.x, 1 / factors.y, 1 / factors.z}, {}}) * matrix, parts);
+        const Point3 signs{std::copysign(1.0f, factors.x), std::copysign(1.0f, factors.y),
+                           std::copysign(1.0f, factors.z)};
+        decomp_affine(Matrix3::Scaling({signs, {}}) * matrix, parts);
         rotation = parts.rotation;
     }
 

@@ -129,10 +129,11 @@ void Max2Zko::ConvertGeometryNode(Node& node)
     Report(ReportLevel::Steps, "...Done\r\n");
 }
 
-/// Places hang on nothing, so a group that is carried about can't be one.
+/// Places hang on nothing and begin at the origin. So a group that is carried about can't be one, nor one
+/// that has vanished then.
 bool Max2Zko::BecomesPlace(const Node& node) const
 {
-    if (!node.groupHead || !options.groupToPlace)
+    if (!node.groupHead || !options.groupToPlace || HasVanished(node.NodeMatrix(0)))
         return false;
     const Interval range = hostInterface->AnimationRange();
     return node.Parent()->IsRoot() ||

@@ -8,6 +8,7 @@
 #include "maxplugin/HostAxes.h"
 #include "maxplugin/PlaceInFile.h"
 #include "maxplugin/SampleTimes.h"
+#include "maxplugin/ViewRotation.h"
 #include "platform/host/HostClassIds.h"
 #include "platform/host/HostInterface.h"
 #include "platform/host/HostScene.h"
@@ -84,28 +85,47 @@ struct Pose
 {
     TimeValue time = 0;
     AffineParts parts;
-    bool hasPlace = false;
-    bool hasTurn = false;
+    bool hasTurn = false; ///< not when there is nothing to be seen of it
 };
 
 /// Whether the scale leaves enough to be seen that the turn can be told.
-bool ShowsTurn(const AffineParts& parts)
+bool ShowsTurn(const Point3& scale)
 {
     constexpr float Smallest = 1e-4f;
-    const Point3& scale = parts.scale;
     return (scale.x > Smallest) + (scale.y > Smallest) + (scale.z > Smallest) >= 2;
 }
 
-Pose PoseAt(const PlaceInFile& place, TimeValue t)
+Pose PoseAt(const Node& node, const RQX3dEntity& entity, TimeValue t)
 {
+    const PlaceInFile place(node, &entity);
     Pose pose;
     pose.time = t;
-    if (const std::optional<Matrix3> matrix = place.LocalAt(t)) {
-        decomp_affine(*matrix, pose.parts);
-        pose.hasPlace = true;
-        pose.hasTurn = ShowsTurn(pose.parts);
-    }
+    decomp_affine(place.LocalAt(t), pose.parts);
+    // Only a standard transform has a turn of its own, whatever its parent does.
+    const bool isStandard = node.transform && node.transform->Class() == PositionRotationScaleClass;
+    pose.hasTurn = ShowsTurn(pose.parts.scale) && (isStandard || !place.IsLostAt(t));
     return pose;
+}
+
+/// In steps of some frames, and at the keys of all that moves the entity.
+std::vector<TimeValue> FindSampleTimes(const Node& node, const RQX3dEntity& entity, const Interval& range,
+                                       int frames)
+{
+    std::vector<TimeValue> times = SampleTimes(range, frames, true);
+    const auto addKeysOf = [&](const Node* mover) {
+        const Controller* transform = mover ? mover->transform : nullptr;
+        if (!transform)
+            return;
+        AddKeyTimes(times, range, transform->PositionController());
+        AddKeyTimes(times, range, transform->RotationController());
+        AddKeyTimes(times, range, transform->ScaleController());
+    };
+    addKeysOf(&node);
+    addKeysOf(node.target);
+    // Without a parent in the file all above the node moves it.
+    for (const Node* above = node.Parent(); above && !entity.GetParentEntity(); above = above->Parent())
+        addKeysOf(above);
+    return times;
 }
 
 float CosineBetween(const Quat& a, const Quat& b)
@@ -144,12 +164,12 @@ void FollowAxes(AffineParts& parts, const Quat& before)
 
 /// The poses at the given times. Where a turn is so fast that two of them would be joined the other way
 /// round, those at the frames in between as well.
-std::vector<Pose> FindPoses(const PlaceInFile& place, const std::vector<TimeValue>& times)
+std::vector<Pose> FindPoses(const Node& node, const RQX3dEntity& entity, const std::vector<TimeValue>& times)
 {
     constexpr float WidestTurn = 2.0f; // half a turn is too much
     std::vector<Pose> poses;
     for (const TimeValue t : times) {
-        const Pose pose = PoseAt(place, t);
+        const Pose pose = PoseAt(node, entity, t);
         std::vector<Pose> between;
         float turn = 0.0f;
         const auto turnTo = [&](const Pose& next) {
@@ -159,7 +179,7 @@ std::vector<Pose> FindPoses(const PlaceInFile& place, const std::vector<TimeValu
         if (!poses.empty()) {
             const int frame = std::max(GetTicksPerFrame(), 1);
             for (TimeValue u = poses.back().time + frame; u < t; u += frame) {
-                const Pose next = PoseAt(place, u);
+                const Pose next = PoseAt(node, entity, u);
                 turnTo(next);
                 between.push_back(next);
             }
@@ -172,26 +192,20 @@ std::vector<Pose> FindPoses(const PlaceInFile& place, const std::vector<TimeValu
     return poses;
 }
 
-/// What has vanished has the turn that it shows next, or else the one that it showed last. The same goes for
-/// the place of what hangs on it.
-void FillUnknownPoses(std::vector<Pose>& poses)
+/// What has vanished has the turn that it shows next, or else the one that it showed last.
+void FillUnknownTurns(std::vector<Pose>& poses)
 {
     const auto fill = [](auto begin, auto end) {
         const AffineParts* known = nullptr;
         for (auto pose = begin; pose != end; ++pose) {
             if (pose->hasTurn) {
                 known = &pose->parts;
-                continue;
+            } else if (known) {
+                pose->parts.rotation = known->rotation;
+                pose->parts.stretchRotation = known->stretchRotation;
+                pose->parts.sign = known->sign;
+                pose->hasTurn = true;
             }
-            if (!known)
-                continue;
-            const AffineParts seen = pose->parts;
-            pose->parts = *known;
-            if (pose->hasPlace) {
-                pose->parts.translation = seen.translation;
-                pose->parts.scale = seen.scale;
-            }
-            pose->hasPlace = pose->hasTurn = true;
         }
     };
     fill(poses.rbegin(), poses.rend());
@@ -226,22 +240,10 @@ void Max2Zko::SampleNodeTransform(const Node& node, QXObjectAnimation& animation
 {
     const Interval range = hostInterface->AnimationRange();
     const RQX3dEntity& entity = *animation.FetchEntity();
-    std::vector<TimeValue> times = SampleTimes(range, options.samplingStepForKeyFrames, true);
-    // Without a parent in the file all above the node moves it.
-    for (const Node* mover = &node; !mover->IsRoot(); mover = mover->Parent()) {
-        if (const Controller* transform = mover->transform) {
-            AddKeyTimes(times, range, transform->PositionController());
-            AddKeyTimes(times, range, transform->RotationController());
-            AddKeyTimes(times, range, transform->ScaleController());
-        }
-        if (entity.GetParentEntity())
-            break;
-    }
-
-    const PlaceInFile place(node, &entity);
-    std::vector<Pose> poses = FindPoses(place, times);
+    std::vector<Pose> poses =
+        FindPoses(node, entity, FindSampleTimes(node, entity, range, options.samplingStepForKeyFrames));
     const bool isShown = std::all_of(poses.begin(), poses.end(), ShowsInMatrix);
-    FillUnknownPoses(poses);
+    FillUnknownTurns(poses);
     for (std::size_t i = 1; i < poses.size(); ++i)
         FollowAxes(poses[i].parts, poses[i - 1].parts.stretchRotation);
 
@@ -251,19 +253,20 @@ void Max2Zko::SampleNodeTransform(const Node& node, QXObjectAnimation& animation
     SampledKeys<JxQuat> rotations(animation.MakeController(QXControllerType::LinearRotation), reduce);
     SampledKeys<JxVec3> scales(animation.MakeController(QXControllerType::LinearScale), reduce);
     SampledKeys<JxQuat> scaleAxes(animation.MakeController(QXControllerType::LinearScaleAxis), reduce);
+    const Quat view = ViewRotationOf(&entity);
     bool isMoving = false;
     for (const Pose& pose : poses) {
         const float time = ToEngineTime(pose.time);
         const AffineParts& parts = pose.parts;
         positions.Add(time, SwapAxes(parts.translation));
-        rotations.Add(time, SwapAxes(parts.rotation));
+        rotations.Add(time, SwapAxes(view * parts.rotation));
         scales.Add(time, SwapAxes(parts.scale * parts.sign));
-        scaleAxes.Add(time, SwapAxes(parts.stretchRotation));
+        scaleAxes.Add(time, SwapAxes(view * parts.stretchRotation));
         isMoving = isMoving || !IsSame(parts, poses.front().parts);
     }
 
-    const bool isAsInFile = range.start == 0 || IsSame(PoseAt(place, 0).parts, poses.front().parts);
-    const bool isHidden = place.IsLost() || (isMoving && !isShown);
+    const bool isAsInFile = range.start == 0 || IsSame(PoseAt(node, entity, 0).parts, poses.front().parts);
+    const bool isHidden = PlaceInFile(node, &entity).IsLostAt(0) || (isMoving && !isShown);
     if (isHidden || NeedsKeysToRest(isAsInFile && !IsBiped(node), FindFirstRest(node, entity))) {
         positions.EndRest();
         rotations.EndRest();

@@ -44,17 +44,13 @@ PlaceInFile PlaceInFile::Above() const
     return {*node.Parent(), entity->GetParentEntity()};
 }
 
-std::optional<Matrix3> PlaceInFile::LocalAt(TimeValue t) const
+Matrix3 PlaceInFile::LocalAt(TimeValue t) const
 {
     const Matrix3 above = Above().WorldAt(t);
-    if (!HasVanished(above))
-        return WorldAt(t) * above.Inverse();
-    // The node's own controller may know.
-    const bool isStandard =
-        node.transform != nullptr && node.transform->Class() == PositionRotationScaleClass;
-    if (isStandard && !HasOwnAxes() && !Above().HasOwnAxes())
-        return node.transform->TransformAt(t, {});
-    return std::nullopt;
+    if (HasVanished(above))
+        return node.transform != nullptr ? node.transform->TransformAt(t, {}) : Matrix3();
+    const Matrix3 local = WorldAt(t) * above.Inverse();
+    return IsView(entity) ? FromViewMatrix(local) : local;
 }
 
 bool PlaceInFile::IsLocalAsInHost(const std::vector<TimeValue>& times) const

@@ -2,7 +2,6 @@
 
 #include "platform/host/HostMath.h"
 
-#include <optional>
 #include <vector>
 
 class Node;
@@ -22,11 +21,11 @@ public:
     PlaceInFile(const Node& node, const RQX3dEntity* entity) : node(node), entity(entity) {}
 
     Matrix3 WorldAt(TimeValue t) const;
-    /// Seen from what the entity hangs on. No value when that has vanished and nothing else tells it.
-    std::optional<Matrix3> LocalAt(TimeValue t) const;
+    /// Seen from what the entity hangs on, and before the turn of cameras and lights.
+    Matrix3 LocalAt(TimeValue t) const;
 
-    /// Whether what the entity hangs on has vanished in the file, which holds where all stands at time 0.
-    bool IsLost() const { return HasVanished(Above().WorldAt(0)); }
+    /// Whether what the entity hangs on has vanished. LocalAt asks the node's own controller then.
+    bool IsLostAt(TimeValue t) const { return HasVanished(Above().WorldAt(t)); }
     /// Whether the entity stands to what it hangs on as the node does to its parent, at all of these times.
     bool IsLocalAsInHost(const std::vector<TimeValue>& times) const;
 

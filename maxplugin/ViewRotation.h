@@ -24,6 +24,12 @@ inline Matrix3 ToViewMatrix(const Matrix3& matrix)
              matrix.rows[3]}};
 }
 
+/// The way back, but for the lengths of the axes.
+inline Matrix3 FromViewMatrix(const Matrix3& matrix)
+{
+    return {{matrix.rows[0], matrix.rows[2], -matrix.rows[1], matrix.rows[3]}};
+}
+
 /// What comes before every rotation of the entity's node.
 inline Quat ViewRotationOf(const RQX3dEntity* entity)
 {
