@@ -109,6 +109,10 @@ public:
     /// Uses the other's controllers from now on, or new ones of its own for null. False for itself.
     virtual bool ShareControllers(QXObjectAnimation* other) = 0;
 
+    /// Gives the animation controllers of its own, with the same keys, when others share them. Whoever
+    /// changes keys for one entity, one mesh or one animation alone calls it first.
+    virtual void UnshareControllers() = 0;
+
     /// The one that saves the controllers for all that share them.
     virtual QXObjectAnimation* FetchControllerOwner() const = 0;
 
@@ -130,7 +134,7 @@ public:
     /// A new animation that blends this one with the other; null for null.
     virtual QXObjectAnimation* CreateMergedAnimation(QXObjectAnimation* other, bool dynamic) = 0;
 
-    /// In frames.
+    /// In frames. Those who share the controllers keep their length.
     virtual void SetLength(float length) = 0;
     virtual float QueryLength() const = 0;
 
@@ -166,8 +170,9 @@ public:
     /// How much the animation moves its entity; a measure for sorting.
     virtual float ComputeMotionScore() = 0;
 
-    /// Adds a key with the entity's scale when there are rotation keys and no scale keys: a rotation alone
-    /// would reset the scale.
+    /// Adds a key with the entity's scale when there are rotation keys and no scale keys, so that all
+    /// channels of the turned entity have one. Shared controllers stay as they are: each of their entities
+    /// has a scale of its own.
     virtual void FillMissingScaleKey(const RQX3dEntity& scaledEntity) = 0;
 
     /// The keyed animation that holds this one; null for none.

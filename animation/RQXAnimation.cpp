@@ -59,7 +59,7 @@ std::unique_ptr<QXChunk> RQXAnimation::SaveState(QXSceneFile* file, std::uint32_
         chunk->PutFloat(length);
     if (begin(Sections::RootEntity)) {
         chunk->PutObjectIdList(nullptr, nullptr); // a list that older animations had
-        chunk->PutObject(rootEntity);
+        chunk->PutObject(QueryRootEntity());
     }
     if (begin(Sections::Character))
         chunk->PutObject(character);

@@ -100,6 +100,7 @@ QXResult RQXKeyedAnimation::LoadState(QXChunk* chunk, QXSceneFile* file)
     SwitchFlag(QXAnimationFlags::Sorted, false);
     ForEachAnimation([this](RQXObjectAnimation& animation) {
         animation.SetKeyedAnimation(this);
+        animation.SetLastStep(QueryStep());
         // The state of the root's animation brings the offset along.
         if (const std::optional<JxVec3> offset = animation.TakeLoadedRootOffset())
             rootOffset = *offset;
@@ -111,7 +112,6 @@ void RQXKeyedAnimation::LoadObjectAnimations(QXChunk& chunk)
 {
     QXObjectPtrList previous;
     previous.Swap(objectAnimations);
-    rootAnimation = nullptr;
     objectAnimations.Load(GetContext(), chunk);
     if (chunk.IsDamaged())
         return objectAnimations.Swap(previous);
@@ -153,8 +153,6 @@ void RQXKeyedAnimation::DropPendingDeletions()
         Rebuild();
         RQXAnimation::DropPendingDeletions(); // the new root may be about to go, too
     }
-    if (rootAnimation != nullptr && rootAnimation->IsMarkedForDeletion())
-        rootAnimation = nullptr;
 }
 
 int RQXKeyedAnimation::MemorySize() const
@@ -184,6 +182,10 @@ QXResult RQXKeyedAnimation::RemapReferences(QXDependencyContext& walk)
     if (const QXResult result = RQXAnimation::RemapReferences(walk))
         return result;
     objectAnimations.Remap(walk);
+    ForEachAnimation([this](RQXObjectAnimation& animation) {
+        if (animation.FetchKeyedAnimation() == nullptr) // a copy
+            animation.SetKeyedAnimation(this);
+    });
     return QXResults::Ok;
 }
 
@@ -193,7 +195,6 @@ QXResult RQXKeyedAnimation::CopyFrom(const QXObject& source, QXDependencyContext
         return result;
     const auto& other = static_cast<const RQXKeyedAnimation&>(source);
     SwitchFlag(QXAnimationFlags::Sorted, false);
-    rootAnimation = nullptr;
     objectAnimations = other.objectAnimations;
     merged = other.merged;
     mergeFactor = other.mergeFactor;
@@ -229,8 +230,6 @@ QXResult RQXKeyedAnimation::DetachObjectAnimation(QXObjectAnimation* animation)
     if (animation == nullptr)
         return QXResults::InvalidParameter;
     objectAnimations.Remove(animation);
-    if (animation == rootAnimation)
-        rootAnimation = nullptr;
     ListHasChanged();
     return QXResults::Ok;
 }
@@ -242,18 +241,9 @@ QXObjectAnimation* RQXKeyedAnimation::FetchObjectAnimation(int index) const
 
 QXObjectAnimation* RQXKeyedAnimation::FindAnimationForEntity(const RQX3dEntity* entity)
 {
-    if (entity == nullptr)
-        return nullptr;
-    const bool isRoot = entity == QueryRootEntity();
-    if (isRoot && rootAnimation != nullptr)
-        return rootAnimation;
-    for (int i = 0; i < CountObjectAnimations(); ++i) {
-        RQXObjectAnimation* const animation = AnimationAt(i);
-        if (animation->FetchEntity() != entity)
-            continue;
-        if (isRoot)
-            rootAnimation = animation;
-        return animation;
+    for (int i = 0; i < CountObjectAnimations() && entity != nullptr; ++i) {
+        if (AnimationAt(i)->FetchEntity() == entity)
+            return AnimationAt(i);
     }
     return nullptr;
 }
@@ -261,7 +251,6 @@ QXObjectAnimation* RQXKeyedAnimation::FindAnimationForEntity(const RQX3dEntity* 
 QXResult RQXKeyedAnimation::ResetObjectAnimations()
 {
     ForEachAnimation([](RQXObjectAnimation& animation) { animation.ResetAndRelease(); });
-    rootAnimation = nullptr;
     SetRootEntity(nullptr);
     rootOffset = JxZeroVec3;
     return QXResults::Ok;
@@ -299,6 +288,13 @@ void RQXKeyedAnimation::BindBodyPartsByName()
 
 // The root
 
+RQX3dEntity* RQXKeyedAnimation::QueryRootEntity() const
+{
+    const RQXCharacter* const character = QueryCharacter();
+    RQXBodyPart* const part = character != nullptr ? character->GetRootPart() : nullptr;
+    return part != nullptr ? part : RQXAnimation::QueryRootEntity();
+}
+
 RQX3dEntity* RQXKeyedAnimation::FindRootEntity()
 {
     if (QueryRootEntity() == nullptr)
@@ -306,22 +302,18 @@ RQX3dEntity* RQXKeyedAnimation::FindRootEntity()
     return QueryRootEntity();
 }
 
-const QXObjectAnimation* RQXKeyedAnimation::QueryRootAnimation() const
+/// The object animation of the root, which counts its way here from now on. Null when the root isn't moved.
+RQXObjectAnimation* RQXKeyedAnimation::TakeRootAnimation()
 {
-    return rootAnimation;
-}
-
-const QXObjectAnimation* RQXKeyedAnimation::FindRootAnimation()
-{
-    if (rootAnimation == nullptr)
-        FindAnimationForEntity(FindRootEntity());
-    return rootAnimation;
+    auto* const animation = static_cast<RQXObjectAnimation*>(FindAnimationForEntity(FindRootEntity()));
+    if (animation != nullptr)
+        animation->SetKeyedAnimation(this);
+    return animation;
 }
 
 void RQXKeyedAnimation::Rebuild()
 {
     AddObjectFlags(QXObjectFlags::UpToDate);
-    rootAnimation = nullptr;
     SetRootEntity(nullptr);
     RQX3dEntity* entity = objectAnimations.IsEmpty() ? nullptr : AnimationAt(0)->FetchEntity();
     while (entity != nullptr) {
@@ -335,16 +327,15 @@ void RQXKeyedAnimation::Rebuild()
 
 void RQXKeyedAnimation::SetRootReferenceFrame(float frame)
 {
-    if (rootAnimation == nullptr)
-        FindAnimationForEntity(QueryRootEntity());
-    if (rootAnimation == nullptr)
+    RQXObjectAnimation* const root = TakeRootAnimation();
+    if (root == nullptr)
         return;
+    const float length = root->QueryLength();
+    const float step = length != 0.0f ? frame / length : 0.0f;
     JxVec3 position;
-    rootAnimation->SamplePosition(frame, position);
+    root->SamplePosition(root->TimeAt(step), position);
     rootOffset = -position;
-    const float length = rootAnimation->QueryLength();
-    rootAnimation->SetLastStep(length != 0.0f ? frame / length : 0.0f);
-    rootAnimation->SetKeyedAnimation(this);
+    root->SetLastStep(step);
 }
 
 // Playing
@@ -352,9 +343,7 @@ void RQXKeyedAnimation::SetRootReferenceFrame(float frame)
 void RQXKeyedAnimation::MoveToStep(float step)
 {
     step = std::clamp(step, 0.0f, 1.0f);
-    FindRootEntity();
-    if (rootAnimation == nullptr && FindRootAnimation() != nullptr)
-        rootAnimation->SetKeyedAnimation(this);
+    TakeRootAnimation();
     if (!HasFlag(QXAnimationFlags::Sorted))
         SortObjectAnimations();
 

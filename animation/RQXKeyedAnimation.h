@@ -8,8 +8,10 @@ class RQXObjectAnimation;
 
 /// Plays object animations together, usually one for each body part of a character.
 ///
-/// The first entity above which there is no other but the character is the root: its way is counted from a
-/// position of its own, so that the character can go on from wherever it stands.
+/// One of the entities is the root: the character's root part, or without one the first entity above which
+/// there is no other. Its way is counted from a position of its own, so that the character can go on from
+/// wherever it stands. Whoever lets a character follow its root counts the way anew with
+/// SetRootReferenceFrame.
 class RQXKeyedAnimation : public RQXAnimation
 {
 public:
@@ -29,6 +31,7 @@ public:
     void MoveToFrame(float frame) override { MoveToStep(StepOf(frame)); }
     void MoveToStep(float step) override;
     void ResizeLength(float frames) override;
+    RQX3dEntity* QueryRootEntity() const override;
     RQX3dEntity* FindRootEntity() override;
     void SetRootReferenceFrame(float frame) override;
     float QueryMergeFactor() const override { return mergeFactor; }
@@ -49,10 +52,6 @@ public:
     void BindBodyPartsByName() override;
     void SortObjectAnimations() override;
 
-    /// The object animation that moves the root entity, as far as it is known now.
-    const QXObjectAnimation* QueryRootAnimation() const;
-    /// The same, looked for if need be.
-    const QXObjectAnimation* FindRootAnimation();
     /// Is added to the position of the root entity.
     const JxVec3& QueryRootOffset() const { return rootOffset; }
 
@@ -65,6 +64,7 @@ private:
             action(*AnimationAt(i));
     }
 
+    RQXObjectAnimation* TakeRootAnimation();
     void ListHasChanged();
     void LoadObjectAnimations(QXChunk& chunk);
     void LoadObjectStates(QXChunk& chunk);
@@ -74,6 +74,5 @@ private:
     QXObjectPtrList objectAnimations; ///< never null, in the order in which they are applied
     bool merged = false;              ///< made by MakeMergedAnimation
     float mergeFactor = 0.5f;
-    RQXObjectAnimation* rootAnimation = nullptr;
     JxVec3 rootOffset;
 };

@@ -11,17 +11,7 @@
 
 namespace {
 using Flags = QXObjectAnimationFlags;
-
-/// Bits of a transition's mode that matter here.
-struct TransitionMode
-{
-    enum : std::uint32_t
-    {
-        BestFrame = 0x20, ///< ends where the destination looks most like the start
-        UseVelocity = 0x40,
-        SameStep = 0x100, ///< ends as far on in the destination as the source is
-    };
-};
+using Mode = QXTransitionFlags;
 
 /// The way of one entity from one animation to another.
 struct TransitionPart
@@ -96,10 +86,9 @@ float RQXKeyedAnimation::BuildTransition(QXAnimation* from, QXAnimation* to, std
     const float toLength = to->QueryLength();
     const auto stepOf = [toLength](float frame) { return toLength != 0.0f ? frame / toLength : 0.0f; };
     const float stepFrom = from->QueryStep();
-    float stepTo = stepOf((mode & TransitionMode::SameStep) != 0 ? stepFrom * toLength : frameTo);
+    float stepTo = stepOf((mode & Mode::ToSameStep) != 0 ? stepFrom * toLength : frameTo);
     SetRootEntity(to->FindRootEntity());
     SetCharacter(to->QueryCharacter());
-    rootAnimation = nullptr;
     if (from->QueryCharacter() != to->QueryCharacter())
         return -1.0f;
     LockToFrameRate(to->IsFrameRateLocked(), std::abs(to->QueryFrameRate()));
@@ -113,7 +102,7 @@ float RQXKeyedAnimation::BuildTransition(QXAnimation* from, QXAnimation* to, std
         parts[i].to = to->FetchObjectAnimation(i);
         parts[i].from = FindLastAnimation(*from, parts[i].to->FetchEntity());
     }
-    const bool hasStarts = (mode & TransitionMode::BestFrame) != 0;
+    const bool hasStarts = (mode & Mode::ToBestFrame) != 0;
     if (hasStarts) {
         SampleStarts(parts, stepFrom);
         const int frame = FindBestFrame(parts, QueryRootEntity(), RQXCountFrames(toLength));
@@ -134,9 +123,12 @@ float RQXKeyedAnimation::BuildTransition(QXAnimation* from, QXAnimation* to, std
             continue;
         target->SetFlagWord(target->QueryFlagWord() & ~Flags::TransitionPending);
         const bool isRoot = part.to->FetchEntity() == QueryRootEntity();
-        const bool useVelocity = isRoot && (mode & TransitionMode::UseVelocity) != 0;
-        target->ComposeMergedAnimation(length, part.from, stepFrom, part.to, stepTo, useVelocity,
-                                       isRoot && from->HasFlag16(), hasStarts ? &part.start : nullptr);
+        const bool useVelocity = isRoot && (mode & Mode::KeepSpeed) != 0;
+        // The character has turned with its root, but not for an animation that plays on top.
+        const bool isRelative =
+            isRoot && from->HasFlag16() && !HasFlag(QXAnimationFlags::SecondaryTransition);
+        target->ComposeMergedAnimation(length, part.from, stepFrom, part.to, stepTo, useVelocity, isRelative,
+                                       hasStarts ? &part.start : nullptr);
     }
     ForEachAnimation([](RQXObjectAnimation& animation) {
         if ((animation.QueryFlagWord() & Flags::TransitionPending) != 0)
@@ -153,6 +145,8 @@ void RQXKeyedAnimation::AddAnimationsUpTo(int count)
         QXObject* const animation = GetContext()->CreateObject(QXClassIds::ObjectAnimation, nullptr, options);
         if (animation == nullptr)
             return;
+        if (HasObjectFlags(QXObjectFlags::NeverSaved))
+            animation->AddObjectFlags(QXObjectFlags::NeverSaved);
         static_cast<RQXObjectAnimation*>(animation)->SetKeyedAnimation(this);
         objectAnimations.InsertAt(objectAnimations.end(), animation);
     }

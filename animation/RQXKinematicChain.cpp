@@ -350,7 +350,7 @@ JxArray<JxVec3> RQXKinematicChain::ComputeAngles(const JxVec3& movement) const
         JxVec3 effect;
         if (joint.IsFree(i % 3)) {
             const JxMat4& world = joint.body->GetWorldTransform();
-            effect = JxCrossVec3(world.GetRow(i % 3), end - world.GetRow(3));
+            effect = JxCrossVec3(JxNormalizeVec3(world.GetRow(i % 3)), end - world.GetRow(3));
             anyFree = true;
         }
         for (int k = 0; k < 3; ++k)

@@ -7,6 +7,7 @@
 #include "animation/RQXKeyedAnimation.h"
 #include "animation/controllers/WidestTurn.h"
 #include "entities/characters/RQXBodyPart.h"
+#include "entities/characters/RQXCharacter.h"
 #include "geometry/mesh/QXMesh.h"
 #include "mathlib/math/JxMatrixDecompose.h"
 #include "mathlib/math/JxPackedNormal.h"
@@ -30,9 +31,42 @@ bool IsIdentity(const JxQuat& rotation)
     return !(std::abs(rotation.w - 1.0f) > tolerance);
 }
 
-JxVec3 LengthsOfAxes(const JxMat4& matrix)
+std::array<JxVec3, 3> AxesOf(const JxMat4& matrix)
 {
-    return {JxLengthVec3(matrix.GetRow(0)), JxLengthVec3(matrix.GetRow(1)), JxLengthVec3(matrix.GetRow(2))};
+    return {matrix.GetRow(0), matrix.GetRow(1), matrix.GetRow(2)};
+}
+
+/// A matrix that mirrors counts as scaled by less than 0 along all axes.
+bool IsMirrored(const JxMat4& matrix)
+{
+    return JxMatrixDeterminant3x3(matrix) < 0.0f;
+}
+
+JxVec3 SignedScaleOf(const JxMat4& matrix)
+{
+    const auto [x, y, z] = AxesOf(matrix);
+    const JxVec3 lengths{JxLengthVec3(x), JxLengthVec3(y), JxLengthVec3(z)};
+    return IsMirrored(matrix) ? -lengths : lengths;
+}
+
+JxQuat RotationOf(JxMat4 matrix)
+{
+    if (IsMirrored(matrix)) {
+        for (int row = 0; row < 3; ++row)
+            matrix.SetRow(row, -matrix.GetRow(row));
+    }
+    return JxQuat::FromMatrix(matrix);
+}
+
+/// Whether the entity stands somewhere below the other, which can be null.
+bool IsBelow(const RQX3dEntity& entity, const RQX3dEntity* other)
+{
+    if (other == nullptr)
+        return false;
+    const RQX3dEntity* parent = entity.GetParentEntity();
+    while (parent != nullptr && parent != other)
+        parent = parent->GetParentEntity();
+    return parent == other;
 }
 } // namespace
 
@@ -97,12 +131,13 @@ QXResult RQXObjectAnimation::CopyFrom(const QXObject& source, QXDependencyContex
     if ((walk.GetClassOptions(QXClassIds::Character) & shareAnimations) != 0)
         UseControllers(other.controllers);
     else
-        TakeOwnControllers().CopyFrom(other.controllers.get());
+        UseCopyOfControllers(*other.controllers);
     flagWord = other.flagWord;
     entity = other.entity;
     lastStep = other.lastStep;
     mergeFactor = other.mergeFactor;
     SetSources(other.sourceA, other.sourceB);
+    writtenAxes = other.writtenAxes;
 
     loadedRootOffset = other.loadedRootOffset;
     if (GetAppData() == &other.loadedRootOffset)
@@ -142,13 +177,18 @@ void RQXObjectAnimation::UseNewControllers()
     controllers->SetOwner(this);
 }
 
-QXAnimControllerSet& RQXObjectAnimation::TakeOwnControllers()
+void RQXObjectAnimation::UseCopyOfControllers(const QXAnimControllerSet& set)
 {
-    if (controllers.use_count() > 1) {
-        LeaveControllers();
-        UseNewControllers();
-    }
-    return *controllers;
+    auto copy = std::make_shared<QXAnimControllerSet>();
+    copy->CopyFrom(&set);
+    copy->SetOwner(this);
+    UseControllers(std::move(copy));
+}
+
+void RQXObjectAnimation::UnshareControllers()
+{
+    if (controllers.use_count() > 1)
+        UseCopyOfControllers(*controllers);
 }
 
 bool RQXObjectAnimation::ShareControllers(QXObjectAnimation* other)
@@ -316,7 +356,8 @@ void RQXObjectAnimation::Reset()
 void RQXObjectAnimation::ResetAndRelease()
 {
     Reset();
-    TakeOwnControllers().Clear();
+    ShareControllers(nullptr);
+    controllers->Clear();
 }
 
 void RQXObjectAnimation::CopyFrom(QXObjectAnimation* other)
@@ -345,16 +386,23 @@ void RQXObjectAnimation::SetEntity(RQX3dEntity* value)
         entity->AttachAnimation(this);
 }
 
+void RQXObjectAnimation::SetLength(float length)
+{
+    if (length != QueryLength())
+        UnshareControllers();
+    controllers->SetLength(length);
+}
+
 void RQXObjectAnimation::FillMissingScaleKey(const RQX3dEntity& scaledEntity)
 {
+    if (controllers.use_count() > 1)
+        return;
     if (FetchRotationController() != nullptr && FetchScaleController() == nullptr)
         controllers->CreateController(QXControllerType::LinearScale);
     const QXAnimController* const scaling = FetchScaleController();
     if (scaling == nullptr || scaling->GetKeyCount() > 0)
         return;
-    const JxMat4& matrix = scaledEntity.GetLocalTransform();
-    const JxVec3 scale = LengthsOfAxes(matrix);
-    InsertScaleKey(0.0f, JxMatrixDeterminant3x3(matrix) < 0.0f ? -scale : scale);
+    InsertScaleKey(0.0f, SignedScaleOf(scaledEntity.GetLocalTransform()));
 }
 
 QXAnimation* RQXObjectAnimation::FetchKeyedAnimation() const
@@ -367,10 +415,10 @@ void RQXObjectAnimation::SetKeyedAnimation(QXAnimation* animation)
     keyedAnimation = QXCastObject<RQXKeyedAnimation>(animation, QXClassIds::KeyedAnimation);
 }
 
-/// Whether it is the animation of its keyed animation's root.
+/// Whether it moves the root of its keyed animation.
 bool RQXObjectAnimation::IsRoot() const
 {
-    return keyedAnimation != nullptr && keyedAnimation->QueryRootAnimation() == this;
+    return keyedAnimation != nullptr && entity != nullptr && keyedAnimation->QueryRootEntity() == entity;
 }
 
 std::optional<JxVec3> RQXObjectAnimation::TakeLoadedRootOffset()
@@ -524,6 +572,16 @@ QXResult RQXObjectAnimation::ApplyAtTime(float time, QXAnimation* animation)
     return length != 0.0f ? ApplyAtStep(time / length, animation) : +QXResults::IndexAnimation;
 }
 
+float RQXObjectAnimation::TimeAt(float step) const
+{
+    // A step that was made from a whole frame can lead back to just before it, and miss a key that stands
+    // there.
+    constexpr float rounding = 1e-6f;
+    const float time = QueryLength() * step;
+    const float frame = std::round(time);
+    return std::abs(time - frame) <= rounding * std::abs(frame) ? frame : time;
+}
+
 QXResult RQXObjectAnimation::ApplyAtStep(float step, QXAnimation* animation)
 {
     if (entity == nullptr)
@@ -531,7 +589,8 @@ QXResult RQXObjectAnimation::ApplyAtStep(float step, QXAnimation* animation)
     if (!MayMoveEntity(animation))
         return QXResults::Ok;
 
-    const float time = QueryLength() * step;
+    const float time = TimeAt(step);
+    const JxVec3 origin = IsRoot() ? FindRootOrigin() : JxZeroVec3;
     QXTransformState pose;
     std::uint32_t channels = 0;
     if (SamplePosition(time, pose.position))
@@ -542,21 +601,31 @@ QXResult RQXObjectAnimation::ApplyAtStep(float step, QXAnimation* animation)
         channels |= Channel::Scale;
     if (SampleScaleAxis(time, pose.scaleAxis))
         channels |= Channel::ScaleAxis;
-    lastStep = step; // only now: a merged root has looked at the one before
-    if (IsRoot())
-        pose.position += keyedAnimation->QueryRootOffset();
+    lastStep = step;
+    pose.position -= origin;
 
     if (channels != 0) {
         MoveEntity(pose, channels);
-        // A character brings all its parts up to date at once.
-        const bool hasCharacter =
-            animation != nullptr && animation != Unconditional && animation->QueryCharacter() != nullptr;
-        if (!hasCharacter)
+        // A character brings all that stands below it up to date at once.
+        const RQX3dEntity* const character =
+            animation != nullptr && animation != Unconditional ? animation->QueryCharacter() : nullptr;
+        if (!IsBelow(*entity, character))
             entity->RecomputeWorldFromLocal();
     }
     ApplyNamedFloats(time);
     MoveVertices(time);
     return QXResults::Ok;
+}
+
+/// The place from which the way of the root counts.
+JxVec3 RQXObjectAnimation::FindRootOrigin()
+{
+    if (!IsMerged())
+        return -keyedAnimation->QueryRootOffset();
+    // Sources that count more or less than before mustn't move it: it goes on from the last step.
+    JxVec3 last;
+    SamplePosition(TimeAt(lastStep), last);
+    return last;
 }
 
 bool RQXObjectAnimation::MayMoveEntity(const QXAnimation* animation) const
@@ -580,14 +649,7 @@ void RQXObjectAnimation::MoveEntity(const QXTransformState& pose, std::uint32_t 
     const bool scalesAlongAxes = (channels & Channel::ScaleAxis) != 0 && !IsIdentity(pose.scaleAxis);
     QXTransformState whole = pose;
     if ((channels & PositionRotationScale) != PositionRotationScale) {
-        QXTransformState present;
-        if (scalesAlongAxes) {
-            JxDecomposeMatrix(matrix, &present.rotation, &present.position, &present.scale, nullptr);
-        } else {
-            present.position = matrix.GetRow(3);
-            present.rotation = JxQuat::FromMatrix(matrix);
-            present.scale = LengthsOfAxes(matrix);
-        }
+        const QXTransformState present = SplitTransform(matrix, scalesAlongAxes);
         if ((channels & Channel::Position) == 0)
             whole.position = present.position;
         if ((channels & Channel::Rotation) == 0)
@@ -598,6 +660,24 @@ void RQXObjectAnimation::MoveEntity(const QXTransformState& pose, std::uint32_t 
     matrix = scalesAlongAxes
                  ? JxMat4::ComposeWithScaleAxis(whole.position, whole.scale, whole.rotation, whole.scaleAxis)
                  : JxMat4::Compose(whole.position, whole.scale, whole.rotation);
+    writtenAxes = {AxesOf(matrix), whole.scale, whole.rotation};
+}
+
+QXTransformState RQXObjectAnimation::SplitTransform(const JxMat4& matrix, bool hasScaleAxis) const
+{
+    QXTransformState result;
+    result.position = matrix.GetRow(3);
+    if (AxesOf(matrix) == writtenAxes.rows) {
+        result.scale = writtenAxes.scale;
+        result.rotation = writtenAxes.rotation;
+    } else if (hasScaleAxis) {
+        const float sign = JxDecomposeMatrix(matrix, &result.rotation, nullptr, &result.scale, nullptr);
+        result.scale *= sign;
+    } else {
+        result.scale = SignedScaleOf(matrix);
+        result.rotation = RotationOf(matrix);
+    }
+    return result;
 }
 
 void RQXObjectAnimation::ApplyNamedFloats(float time)

@@ -3,6 +3,7 @@
 #include "animation/QXObjectAnimation.h"
 #include "animation/controllers/QXAnimControllerSet.h"
 
+#include <array>
 #include <memory>
 #include <optional>
 
@@ -19,6 +20,7 @@ public:
     ~RQXObjectAnimation() override;
 
     QXClassId ClassId() const override;
+    void PrepareSave(QXSceneFile* file, std::uint32_t flags) override;
     std::unique_ptr<QXChunk> SaveState(QXSceneFile* file, std::uint32_t flags) override;
     QXResult LoadState(QXChunk* chunk, QXSceneFile* file) override;
     void DropPendingDeletions() override;
@@ -60,6 +62,7 @@ public:
 
     bool CompareAt(const QXObjectAnimation* other, float threshold) const override;
     bool ShareControllers(QXObjectAnimation* other) override;
+    void UnshareControllers() override;
     QXObjectAnimation* FetchControllerOwner() const override { return controllers->GetOwner(); }
 
     void SetFlagWord(std::uint32_t word) override { flagWord = word; }
@@ -72,7 +75,7 @@ public:
     bool IsMerged() const override { return (flagWord & QXObjectAnimationFlags::Merged) != 0; }
     QXObjectAnimation* CreateMergedAnimation(QXObjectAnimation* other, bool dynamic) override;
 
-    void SetLength(float length) override { controllers->SetLength(length); }
+    void SetLength(float length) override;
     float QueryLength() const override { return controllers->GetLength(); }
 
     void SampleVelocity(float step, JxVec3* velocity) override;
@@ -99,6 +102,8 @@ public:
 
     /// For keyed animations.
 
+    /// The time at which a step is sampled.
+    float TimeAt(float step) const;
     /// The step that counts as the one last applied.
     void SetLastStep(float step) { lastStep = step; }
     /// Moves the keys in time and leaves the length.
@@ -111,12 +116,13 @@ private:
     void LeaveControllers();
     void UseControllers(std::shared_ptr<QXAnimControllerSet> set);
     void UseNewControllers();
-    /// For changes that are not meant for those who share the controllers: new and empty ones in that case.
-    QXAnimControllerSet& TakeOwnControllers();
+    void UseCopyOfControllers(const QXAnimControllerSet& set);
+    bool BorrowsControllers() const { return controllers->GetOwner() != this; }
 
     /// Leaves out a source that is, or blends, this animation.
     void SetSources(RQXObjectAnimation* a, RQXObjectAnimation* b);
     bool BlendsAnimation(const RQXObjectAnimation* animation) const;
+    RQXObjectAnimation* FindOnlySource() const;
     bool EitherSource(bool (QXObjectAnimation::*has)() const) const;
     bool HasController(std::uint32_t channel) const { return controllers->GetController(channel) != nullptr; }
 
@@ -130,9 +136,11 @@ private:
     void SampleMergedNamedFloats(float time, JxArray<QXNamedFloatSample>& samples, bool withEnds);
     float StepOf(float time) const;
     bool IsRoot() const;
+    JxVec3 FindRootOrigin();
 
     bool MayMoveEntity(const QXAnimation* animation) const;
     void MoveEntity(const QXTransformState& pose, std::uint32_t channels);
+    QXTransformState SplitTransform(const JxMat4& matrix, bool hasScaleAxis) const;
     void MoveVertices(float time);
 
     void SaveControllers(QXChunk& chunk) const;
@@ -149,6 +157,15 @@ private:
     void LoadSources(QXChunk& chunk);
     RQXObjectAnimation* FetchAnimation(QXChunk& chunk) const;
 
+    /// What the entity's axes were made of when the animation wrote them. Once they are mirrored or have
+    /// vanished, a matrix doesn't tell anymore.
+    struct WrittenAxes
+    {
+        std::array<JxVec3, 3> rows;
+        JxVec3 scale;
+        JxQuat rotation;
+    };
+
     std::shared_ptr<QXAnimControllerSet> controllers; ///< never null
     std::uint32_t flagWord = 0;                       ///< QXObjectAnimationFlags
     RQX3dEntity* entity = nullptr;
@@ -158,6 +175,7 @@ private:
     RQXObjectAnimation* sourceB = nullptr;
     JxArray<QXNamedFloatSample> namedSamples; ///< keeps its memory from frame to frame
     RQXKeyedAnimation* keyedAnimation = nullptr;
+    WrittenAxes writtenAxes;
     JxVec3 loadedRootOffset; ///< attached as application data until the keyed animation takes it
 };
 

@@ -81,6 +81,12 @@ void RQXObjectAnimation::SetSources(RQXObjectAnimation* a, RQXObjectAnimation* b
     sourceB = b != nullptr && !b->BlendsAnimation(this) ? b : nullptr;
 }
 
+/// The source that counts alone. Null when both do, or when that one is gone.
+RQXObjectAnimation* RQXObjectAnimation::FindOnlySource() const
+{
+    return mergeFactor == 0.0f ? sourceA : mergeFactor == 1.0f ? sourceB : nullptr;
+}
+
 bool RQXObjectAnimation::EitherSource(bool (QXObjectAnimation::*has)() const) const
 {
     return (sourceA != nullptr && (sourceA->*has)()) || (sourceB != nullptr && (sourceB->*has)());
@@ -112,37 +118,13 @@ float RQXObjectAnimation::StepOf(float time) const
 
 bool RQXObjectAnimation::SampleMergedPosition(float time, JxVec3& position)
 {
-    for (RQXObjectAnimation* source : {sourceB, sourceA}) {
-        if (source != nullptr)
-            source->lastStep = lastStep;
-    }
     const float step = StepOf(time);
-    const bool isRoot = IsRoot();
-    // A root goes on from where it stood at the last step.
-    const auto wayOf = [this](RQXObjectAnimation* source, const JxVec3& sampled) {
-        JxVec3 last;
-        SamplePositionOf(source, lastStep, last);
-        return sampled - last;
-    };
-
-    if (mergeFactor == 0.0f || mergeFactor == 1.0f) {
-        RQXObjectAnimation* const source = mergeFactor == 0.0f ? sourceA : sourceB;
-        const bool sampled = SamplePositionOf(source, step, position);
-        if (sampled && isRoot)
-            position = wayOf(source, position) - keyedAnimation->QueryRootOffset();
-        return sampled;
-    }
-
+    if (RQXObjectAnimation* const source = FindOnlySource())
+        return SamplePositionOf(source, step, position);
     JxVec3 a, b;
     const bool hasA = SamplePositionOf(sourceA, step, a);
     const bool hasB = SamplePositionOf(sourceB, step, b);
-    if (hasA && hasB && isRoot)
-        position =
-            Blend(wayOf(sourceA, a), wayOf(sourceB, b), mergeFactor) - keyedAnimation->QueryRootOffset();
-    else if (hasA && hasB)
-        position = Blend(a, b, mergeFactor);
-    else
-        position = hasB ? b : a;
+    position = hasA && hasB ? Blend(a, b, mergeFactor) : hasB ? b : a;
     return hasA || hasB;
 }
 
@@ -158,8 +140,8 @@ bool RQXObjectAnimation::SampleMergedScale(float time, JxVec3& scale)
 bool RQXObjectAnimation::SampleMergedRotation(float time, JxQuat& rotation)
 {
     const float step = StepOf(time);
-    if (mergeFactor == 0.0f || mergeFactor == 1.0f)
-        return SampleRotationOf(mergeFactor == 0.0f ? sourceA : sourceB, step, rotation);
+    if (RQXObjectAnimation* const source = FindOnlySource())
+        return SampleRotationOf(source, step, rotation);
     JxQuat a, b;
     const bool hasA = SampleRotationOf(sourceA, step, a);
     const bool hasB = SampleRotationOf(sourceB, step, b);
@@ -265,13 +247,13 @@ void RQXObjectAnimation::SampleMergedNamedFloats(float time, JxArray<QXNamedFloa
 
 JxQuat RQXRotationFromStart(QXObjectAnimation& animation, float time)
 {
-    JxQuat start, rotation;
-    animation.SampleRotation(0.0f, start);
+    JxQuat turn, rotation;
+    animation.SampleRotation(0.0f, turn);
     animation.SampleRotation(time, rotation);
-    start.w = -start.w; // turns back
-    rotation.MultiplyBy(start);
-    rotation.Normalize();
-    return rotation;
+    turn.w = -turn.w; // back, then to where it is now
+    turn.MultiplyBy(rotation);
+    turn.Normalize();
+    return turn;
 }
 
 int RQXCountFrames(float length)
@@ -523,7 +505,8 @@ void RQXObjectAnimation::ComposeMergedAnimation(float length, QXObjectAnimation*
     lastStep = 0.0f;
     entity = to->FetchEntity();
 
-    QXAnimControllerSet& own = TakeOwnControllers();
+    UnshareControllers();
+    QXAnimControllerSet& own = *controllers;
     for (const std::uint32_t channel :
          {Channel::Position, Channel::Rotation, Channel::Scale, Channel::ScaleAxis}) {
         if ((channels & channel) == 0)

@@ -172,6 +172,14 @@ void FetchOldNormals(QXChunk& chunk, QXMorphController& morph)
 
 // Saving
 
+/// Who blends two others has no keys of its own.
+void RQXObjectAnimation::PrepareSave(QXSceneFile* file, std::uint32_t flags)
+{
+    QXObjectAnimation::PrepareSave(file, flags);
+    file->AddObject(sourceA, flags);
+    file->AddObject(sourceB, flags);
+}
+
 std::unique_ptr<QXChunk> RQXObjectAnimation::SaveState(QXSceneFile* file, std::uint32_t flags)
 {
     std::unique_ptr<QXChunk> base = QXObjectAnimation::SaveState(file, flags);
@@ -188,11 +196,12 @@ std::unique_ptr<QXChunk> RQXObjectAnimation::SaveState(QXSceneFile* file, std::u
     if (!refers && file != nullptr)
         controllers->SetOwner(this);
 
-    const bool isRoot = keyedAnimation != nullptr && keyedAnimation->FindRootAnimation() == this;
+    if (keyedAnimation != nullptr)
+        keyedAnimation->FindRootEntity();
     chunk->BeginSection(refers ? Sections::Shared : Sections::Whole);
     if (refers)
         chunk->PutObject(owner);
-    chunk->PutVec3(isRoot ? keyedAnimation->QueryRootOffset() : JxZeroVec3);
+    chunk->PutVec3(IsRoot() ? keyedAnimation->QueryRootOffset() : JxZeroVec3);
     for (int i = 0; i < ReservedWords; ++i)
         chunk->PutFloat(0.0f);
     chunk->PutDword(flagWord);
@@ -303,15 +312,20 @@ void RQXObjectAnimation::LoadShared(QXChunk& chunk)
     LoadFlagsAndEntity(chunk);
     LoadMerging(chunk);
     // Without the owner the present controllers are the best there is.
-    if (owner != nullptr)
-        ShareControllers(owner);
+    if (owner == nullptr)
+        return;
+    // Those that the owner only borrows now aren't the ones that were shared.
+    if (owner->BorrowsControllers())
+        owner->UnshareControllers();
+    ShareControllers(owner);
 }
 
-/// Those who share the controllers see the loaded ones: the set stays the same.
+/// Those who borrow the controllers from this animation see the loaded ones.
 void RQXObjectAnimation::EmptyControllers()
 {
+    if (BorrowsControllers())
+        ShareControllers(nullptr);
     controllers->Clear();
-    controllers->SetOwner(this);
 }
 
 void RQXObjectAnimation::LoadWhole(QXChunk& chunk)
@@ -319,7 +333,7 @@ void RQXObjectAnimation::LoadWhole(QXChunk& chunk)
     EmptyControllers();
     LoadRootOffset(chunk);
     LoadFlagsAndEntity(chunk);
-    SetLength(chunk.FetchFloat());
+    controllers->SetLength(chunk.FetchFloat());
     LoadMerging(chunk);
     for (std::uint32_t type = chunk.FetchDword(); type != 0; type = chunk.FetchDword())
         FetchKeys(chunk, MakeController(type));
@@ -345,7 +359,7 @@ void RQXObjectAnimation::LoadOldWhole(QXChunk& chunk)
         const int vertexCount = std::max(chunk.FetchInt(), 0);
         const int keyCount = chunk.FetchCount(leastKeyWords);
         LoadFlagsAndEntity(chunk);
-        SetLength(chunk.FetchFloat());
+        controllers->SetLength(chunk.FetchFloat());
         LoadMerging(chunk);
         FetchOldMorphKeys(chunk, *controllers, keyCount, vertexCount);
         FetchOldKeys<QXVectorKey>(chunk, *controllers, Type::LinearPosition);
@@ -386,7 +400,7 @@ void RQXObjectAnimation::LoadOldest(QXChunk& chunk)
     if (chunk.FindSection(Sections::Entity))
         entity = QXCastObject<RQX3dEntity>(chunk.FetchObject(GetContext()), QXClassIds::Entity3d);
     if (chunk.FindSection(Sections::Length))
-        SetLength(chunk.FetchFloat());
+        controllers->SetLength(chunk.FetchFloat());
     if (chunk.FindSection(Sections::Sources)) {
         mergeFactor = chunk.FetchFloat();
         const bool merged = chunk.FetchInt() != 0;

@@ -143,6 +143,13 @@ public:
 
     virtual int GetKeyCount() const = 0;
 
+    /// Lets the curve take that many times as long. The length stays.
+    virtual void ScaleKeyTimes(float factor)
+    {
+        for (int i = 0; i < GetKeyCount(); ++i)
+            FetchKey(i)->time *= factor;
+    }
+
     /// One of QXControllerType.
     std::uint32_t GetType() const { return type; }
     std::uint32_t GetChannel() const { return type & QXControllerChannel::Mask; }

@@ -96,10 +96,7 @@ void QXAnimControllerSet::ScaleKeyTimes(float factor)
 {
     if (factor == 1.0f || !(factor > 0.0f))
         return;
-    ForEachController([factor](QXAnimController& controller) {
-        for (int i = 0; i < controller.GetKeyCount(); ++i)
-            controller.FetchKey(i)->time *= factor;
-    });
+    ForEachController([factor](QXAnimController& controller) { controller.ScaleKeyTimes(factor); });
 }
 
 bool QXAnimControllerSet::IsSimilar(const QXAnimControllerSet* other, float threshold) const

@@ -16,6 +16,16 @@ float QXBezierController<Key>::KeyDivisor(int from, int to) const
     return span == 0.0f ? 1.0f : span;
 }
 
+template <class Key>
+void QXBezierController<Key>::ScaleKeyTimes(float factor)
+{
+    QXValueController<Key>::ScaleKeyTimes(factor);
+    for (Key& key : this->keys) { // tangents count for each frame
+        key.inTangent /= factor;
+        key.outTangent /= factor;
+    }
+}
+
 /// Out tangent from the key and the two after it.
 template <class Key>
 void QXBezierController<Key>::SetForwardTangent(int index)

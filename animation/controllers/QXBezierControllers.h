@@ -13,6 +13,8 @@ public:
     std::int64_t WriteKeys(void* buffer) const override;
     std::int64_t ReadKeys(const void* buffer, std::int64_t available) override;
 
+    void ScaleKeyTimes(float factor) override;
+
     /// Works out all tangents that aren't custom. Sampling does it when the keys have changed.
     void UpdateAllTangents();
 

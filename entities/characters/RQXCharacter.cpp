@@ -10,6 +10,13 @@
 #include <algorithm>
 #include <cstring>
 
+/// The character to which a body part belongs; null for other entities.
+static RQXCharacter* OwnerOf(RQX3dEntity* entity)
+{
+    const auto* const part = QXCastObject<RQXBodyPart>(entity, QXClassIds::BodyPart);
+    return part != nullptr ? part->GetOwnerCharacter() : nullptr;
+}
+
 // Sizes as saved chunks count them.
 static constexpr int OwnSize = 68;
 static constexpr int ListSize = 8;
@@ -190,37 +197,51 @@ QXResult RQXCharacter::AddCharacterAnimation(QXAnimation* animation)
         return QXResults::Ok;
 
     animation->Rebuild();
-    if (rootPart != nullptr)
-        animation->SetRootEntity(rootPart);
-    else
+    if (rootPart == nullptr)
         SetRootPart(QXCastObject<RQXBodyPart>(animation->QueryRootEntity(), QXClassIds::BodyPart));
     animation->SetRootReferenceFrame(animation->QueryFrame());
     return QXResults::Ok;
 }
 
-/// An animation that moved another character, or that came without one, finds its entities by their names.
-/// One that was made for these parts knows them: names may occur more than once.
+/// An animation that moved another character, or that came without entities, finds them by their names. One
+/// that was made for these parts knows them: names may occur more than once.
 void RQXCharacter::BindToParts(QXAnimation& animation, bool wasElsewhere) const
 {
-    bool hasEntities = false;
-    for (int i = 0; i < animation.CountObjectAnimations(); ++i)
-        hasEntities |= animation.FetchObjectAnimation(i)->FetchEntity() != nullptr;
-    if (wasElsewhere || !hasEntities)
-        animation.BindBodyPartsByName();
+    bool hasEntities = false, movesThis = false, movesOther = false;
+    const auto belongsToOther = [this](const QXObjectAnimation& moving) {
+        const RQXCharacter* const owner = OwnerOf(moving.FetchEntity());
+        return owner != nullptr && owner != this;
+    };
+    for (int i = 0; i < animation.CountObjectAnimations(); ++i) {
+        const QXObjectAnimation& moving = *animation.FetchObjectAnimation(i);
+        hasEntities |= moving.FetchEntity() != nullptr;
+        movesThis |= OwnerOf(moving.FetchEntity()) == this;
+        movesOther |= belongsToOther(moving);
+    }
+    if (!wasElsewhere && hasEntities && (movesThis || !movesOther))
+        return;
+    for (int i = 0; i < animation.CountObjectAnimations(); ++i) {
+        QXObjectAnimation& moving = *animation.FetchObjectAnimation(i);
+        if (belongsToOther(moving))
+            moving.SetEntity(nullptr);
+    }
+    animation.BindBodyPartsByName();
 }
 
 QXResult RQXCharacter::RemoveCharacterAnimation(QXAnimation* animation)
 {
     if (animation == nullptr)
         return QXResults::InvalidParameter;
-    for (int i = 0; i < PartCount(); ++i) {
-        RQXBodyPart* const part = PartAt(i);
-        for (int k = 0; k < part->AnimationCount(); ++k) {
-            if (part->AnimationAt(k)->FetchKeyedAnimation() == animation) {
-                part->DetachAnimation(part->AnimationAt(k));
-                break;
-            }
-        }
+    if (const int index = FindSecondary(*animation); index >= 0)
+        RemoveSecondaryAt(index);
+    if (activeAnimation == animation)
+        activeAnimation = nullptr;
+    if (nextAnimation == animation)
+        nextAnimation = nullptr;
+    for (int i = 0; i < animation->CountObjectAnimations(); ++i) {
+        QXObjectAnimation* const moving = animation->FetchObjectAnimation(i);
+        if (OwnerOf(moving->FetchEntity()) == this)
+            moving->FetchEntity()->DetachAnimation(moving);
     }
     animations.Remove(animation);
     if (animation->QueryCharacter() == this)

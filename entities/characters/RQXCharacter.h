@@ -16,8 +16,16 @@ struct QXTransitionFlags
         RestartWhenLate = 0x80, ///< the active animation plays again only if it is past its first third
         OwnOfAnimation = 0x200, ///< the animation's own flags take the place of these, if it has any
 
-        // Each builds a transition from the active animation; they differ in where it ends.
-        WarpModes = 0x2 | 0x10 | 0x20 | 0x100,
+        // Each builds a transition from the active animation.
+        ToGivenFrame = 0x2,
+        ToBestFrame = 0x20, ///< ends where the next animation looks most like the present pose
+        ToSameStep = 0x100, ///< ends as far on in the next animation as the active one is
+        WarpModes = ToGivenFrame | 0x10 | ToBestFrame | ToSameStep,
+
+        /// Together with one of these, for animations that walk: the root goes on with their speed. Without
+        /// it the root goes from its place in the one animation to that in the other, back by all that it has
+        /// walked. Its height stays, too: who sits down needs the places.
+        KeepSpeed = 0x40,
     };
 };
 
@@ -56,9 +64,9 @@ struct QXSecondaryAnimation
 
 /// A 3D entity made of body parts, with the animations that move them.
 ///
-/// The root part carries the motion: after each step of an animation the character follows it, and the next
-/// animation goes on from there. Transitions between animations are built in an animation of the character's
-/// own, the warper.
+/// The root part carries the motion: after each step of an animation the character follows it (FollowRoot),
+/// and whatever plays goes on from there. Transitions between animations are built in an animation of the
+/// character's own, the warper.
 class RQXCharacter : public RQX3dEntity
 {
 public:
@@ -170,13 +178,16 @@ private:
 
     QXAnimation* MakeWarper(const char* name, bool dynamic, std::uint32_t flag);
     void FollowRoot();
+    void MoveOn(QXAnimation& animation, float frame);
+    void MoveFrom(QXAnimation& animation, float start, float frame);
     void PlayFrom(QXAnimation& animation, float frame);
     void SwitchToNext(float overshoot);
     void StepActiveAnimation(float elapsed);
-    void Enqueue(QXAnimation* animation);
+    void Enqueue(QXAnimation* animation, float frame = 0.0f);
     void WarpInto(QXAnimation& animation, std::uint32_t flags, float length, float destinationFrame);
 
     QXAnimation* GetAnimation(const QXSecondaryAnimation& record) const;
+    QXAnimation* GetMovedAnimation(const QXSecondaryAnimation& record) const;
     int FindSecondary(const QXAnimation& animation) const;
     bool BeginWarp(QXSecondaryAnimation& record, QXAnimation* from, QXAnimation* to, float frameTo,
                    QXSecondaryAnimation::State state);

@@ -129,31 +129,50 @@ void RQXCharacter::GetWarpParameters(std::uint32_t* flags, QXAnimation** source,
 
 // Root motion
 
+/// Whatever plays counts the way of the root anew from there.
 void RQXCharacter::FollowRoot()
 {
     if (rootPart != nullptr)
         SetLocation(rootPart->GetWorldTransform().GetRow(3), nullptr, true);
+    const auto countAnew = [](QXAnimation* animation) {
+        if (animation != nullptr)
+            animation->SetRootReferenceFrame(animation->QueryFrame());
+    };
+    countAnew(activeAnimation);
+    for (int i = 0; i < secondaryCount; ++i)
+        countAnew(GetMovedAnimation(secondaryRecords[i]));
+}
+
+/// Moves an animation that plays. The character goes along with its root.
+void RQXCharacter::MoveOn(QXAnimation& animation, float frame)
+{
+    animation.MoveToFrame(frame);
+    FollowRoot();
+}
+
+/// The same for one that begins there: the root comes from where it is to where it has gone since the start.
+void RQXCharacter::MoveFrom(QXAnimation& animation, float start, float frame)
+{
+    animation.SetRootReferenceFrame(start);
+    MoveOn(animation, frame);
 }
 
 void RQXCharacter::AlignToRoot()
 {
-    if (activeAnimation == nullptr)
-        return FollowRoot();
-    if (!IsKeyed(activeAnimation) || rootPart == nullptr)
+    if (activeAnimation != nullptr && !IsKeyed(activeAnimation))
         return;
-    const float frame = activeAnimation->QueryFrame();
-    QXObjectAnimation* const rootAnimation =
-        activeAnimation->HasFlag16() ? activeAnimation->FindAnimationForEntity(rootPart) : nullptr;
-    if (rootAnimation != nullptr) {
+    QXObjectAnimation* const turning = activeAnimation != nullptr && activeAnimation->HasFlag16()
+                                           ? activeAnimation->FindAnimationForEntity(rootPart)
+                                           : nullptr;
+    // While another animation drives the root, it doesn't turn with this one.
+    if (turning != nullptr &&
+        (rootPart->GetDrivingAnimation() == nullptr || rootPart->GetDrivingAnimation() == activeAnimation)) {
         JxMat4 matrix;
-        RQXRotationFromStart(*rootAnimation, frame).ToMatrix(matrix);
+        RQXRotationFromStart(*turning, activeAnimation->QueryFrame()).ToMatrix(matrix);
         JxMultiplyAffineMatrices(matrix, GetWorldTransform(), matrix);
-        matrix.SetRow(3, rootPart->GetWorldTransform().GetRow(3));
         SetWorldTransform(matrix, true);
-    } else {
-        FollowRoot();
     }
-    activeAnimation->SetRootReferenceFrame(frame);
+    FollowRoot();
 }
 
 void RQXCharacter::EstimateRootMotion(float elapsed, JxVec3* out)
@@ -196,7 +215,6 @@ QXResult RQXCharacter::SetNextAnimationEx(QXAnimation* animation, std::uint32_t 
 
     if (activeAnimation == nullptr) {
         Enqueue(animation);
-        animation->MoveToStep(0.0f);
         animation->SetRootReferenceFrame(0.0f);
         animation->MoveToStep(0.0f);
     } else if ((flags & Flags::RestartWhenLate) != 0 && animation == activeAnimation) {
@@ -220,11 +238,14 @@ QXResult RQXCharacter::SetNextAnimationEx(QXAnimation* animation, std::uint32_t 
     return QXResults::Ok;
 }
 
-/// The animation begins at its start when the active one ends.
-void RQXCharacter::Enqueue(QXAnimation* animation)
+/// The animation begins at that frame when the active one ends.
+void RQXCharacter::Enqueue(QXAnimation* animation, float frame)
 {
     nextAnimation = animation;
-    warpDestinationFrame = 0.0f;
+    warpDestinationFrame = frame;
+    // Copies and files leave a transition out: there it begins where it stands.
+    if (animation != nullptr && activeAnimation == warper)
+        animation->StoreStepRaw(animation->QueryLength() != 0.0f ? frame / animation->QueryLength() : 0.0f);
 }
 
 /// The animation goes on from where the root part is. Nothing follows it, for now.
@@ -232,8 +253,7 @@ void RQXCharacter::PlayFrom(QXAnimation& animation, float frame)
 {
     activeAnimation = &animation;
     nextAnimation = nullptr;
-    animation.SetRootReferenceFrame(frame);
-    animation.MoveToFrame(frame);
+    MoveFrom(animation, frame, frame);
 }
 
 /// Requests that can't be met now change nothing: they have to be repeated.
@@ -267,14 +287,11 @@ void RQXCharacter::WarpInto(QXAnimation& animation, std::uint32_t flags, float l
         return PlayFrom(animation, reached);
     }
 
-    warper->SetRootReferenceFrame(0.0f);
-    warper->MoveToStep(0.0f);
     warpSource = activeAnimation;
     warpSourceFrame = sourceFrame;
-    warpDestinationFrame = reached;
-    activeAnimation = warper;
-    nextAnimation = &animation;
     transitionFlags = flags;
+    PlayFrom(*warper, 0.0f);
+    Enqueue(&animation, reached);
     if (interrupts)
         StepSecondaryAnimations(0.0f);
 }
@@ -295,10 +312,10 @@ void RQXCharacter::ProcessAnimation(float elapsed)
 void RQXCharacter::StepActiveAnimation(float elapsed)
 {
     if (activeAnimation == nullptr) {
+        // It begins where it stands, which needn't be its start.
         activeAnimation = nextAnimation;
-        AlignToRoot();
         nextAnimation = nullptr;
-        return;
+        return FollowRoot();
     }
     QXAnimation& animation = *activeAnimation;
     const float length = animation.QueryLength();
@@ -313,18 +330,13 @@ void RQXCharacter::StepActiveAnimation(float elapsed)
             PlayFrom(*nextAnimation, warpDestinationFrame + WrapFrame(frame, nextAnimation->QueryLength()));
         return;
     }
-    if (frame < length) {
-        animation.MoveToFrame(frame);
-        FollowRoot();
-        return animation.SetRootReferenceFrame(frame);
-    }
+    if (frame < length)
+        return MoveOn(animation, frame);
 
     animation.MoveToStep(1.0f);
     AlignToRoot();
     if (animation.HasFlag16() || animation.HasFlag4() || nextAnimation != nullptr)
-        return SwitchToNext(WrapFrame(frame, length));
-    FollowRoot();
-    animation.SetRootReferenceFrame(length);
+        SwitchToNext(WrapFrame(frame, length));
 }
 
 /// The next animation begins that many frames behind its warp destination.
@@ -332,13 +344,8 @@ void RQXCharacter::SwitchToNext(float overshoot)
 {
     activeAnimation = nextAnimation;
     nextAnimation = nullptr;
-    if (activeAnimation == nullptr)
-        return;
-    const float frame = warpDestinationFrame + overshoot;
-    activeAnimation->SetRootReferenceFrame(warpDestinationFrame);
-    activeAnimation->MoveToFrame(frame);
-    FollowRoot();
-    activeAnimation->SetRootReferenceFrame(frame);
+    if (activeAnimation != nullptr)
+        MoveFrom(*activeAnimation, warpDestinationFrame, warpDestinationFrame + overshoot);
 }
 
 // Secondary animations
@@ -358,6 +365,12 @@ QXAnimation* RQXCharacter::GetAnimation(const QXSecondaryAnimation& record) cons
 {
     QXObject* const object = GetContext() != nullptr ? GetContext()->GetObject(record.animation) : nullptr;
     return QXCastObject<QXAnimation>(object, QXClassIds::Animation);
+}
+
+/// The one that moves the parts now: itself, or the way into it or out of it. Null when it is gone.
+QXAnimation* RQXCharacter::GetMovedAnimation(const QXSecondaryAnimation& record) const
+{
+    return record.state == State::Playing ? GetAnimation(record) : record.warper;
 }
 
 int RQXCharacter::FindSecondary(const QXAnimation& animation) const
@@ -392,8 +405,8 @@ QXResult RQXCharacter::PlaySecondaryAnimation(QXAnimation* animation, float star
                        BeginWarp(record, activeAnimation, animation, startFrame, State::WarpingIn);
     if (!warps) {
         record.state = State::Playing;
-        animation->MoveToFrame(startFrame);
         animation->SetBodyPartsAnimation(animation);
+        MoveFrom(*animation, startFrame, startFrame);
     }
     return QXResults::Ok;
 }
@@ -408,10 +421,10 @@ bool RQXCharacter::BeginWarp(QXSecondaryAnimation& record, QXAnimation* from, QX
         record.warper = MakeWarper(nullptr, IsDynamic(), QXAnimationFlags::SecondaryTransition);
     if (record.warper == nullptr)
         return false;
-    record.warper->BuildTransition(from, to, 0, record.warpLength, frameTo);
-    record.warper->MoveToFrame(0.0f);
+    record.warper->BuildTransition(from, to, QXTransitionFlags::KeepSpeed, record.warpLength, frameTo);
     record.warper->SetBodyPartsAnimation(record.warper);
     record.state = state;
+    MoveFrom(*record.warper, 0.0f, 0.0f);
     return true;
 }
 
@@ -465,20 +478,19 @@ void RQXCharacter::StepSecondaryAnimations(float elapsed)
 bool RQXCharacter::StepSecondary(QXSecondaryAnimation& record, float elapsed)
 {
     QXAnimation* const animation = GetAnimation(record);
-    QXAnimation* const moved = record.state == State::Playing ? animation : record.warper;
+    QXAnimation* const moved = GetMovedAnimation(record);
     if (animation == nullptr || moved == nullptr)
         return false;
     const float frame = moved->ComputeNextFrame(elapsed);
     const float overshoot = frame - moved->QueryLength();
-    if (!(overshoot > 0.0f)) {
-        moved->MoveToFrame(frame);
+    MoveOn(*moved, frame); // stops at the end
+    if (!(overshoot > 0.0f))
         return true;
-    }
     switch (record.state) {
     case State::WarpingIn:
         record.state = State::Playing;
         animation->SetBodyPartsAnimation(animation);
-        animation->MoveToFrame(record.startFrame + overshoot);
+        MoveFrom(*animation, record.startFrame, record.startFrame + overshoot);
         return true;
     case State::Playing:
         return EndSecondaryPlay(record, *animation, overshoot);
@@ -492,7 +504,7 @@ bool RQXCharacter::EndSecondaryPlay(QXSecondaryAnimation& record, QXAnimation& a
 {
     using Flags = QXSecondaryFlags;
     const auto playAgain = [&] {
-        animation.MoveToFrame(WrapFrame(overshoot, animation.QueryLength()));
+        MoveFrom(animation, 0.0f, WrapFrame(overshoot, animation.QueryLength()));
         return true;
     };
     if ((record.flags & Flags::Loop) != 0)
@@ -502,24 +514,23 @@ bool RQXCharacter::EndSecondaryPlay(QXSecondaryAnimation& record, QXAnimation& a
             return playAgain();
         record.flags &= ~Flags::CountPlays;
     }
-    if ((record.flags & Flags::StayAtEnd) != 0) {
-        animation.MoveToFrame(animation.QueryLength());
+    if ((record.flags & Flags::StayAtEnd) != 0)
         return true;
-    }
     return (record.flags & Flags::Warp) != 0 && WarpOut(record, &animation);
 }
 
 /// Parts that the record's animations have moved follow the active animation again.
 void RQXCharacter::ReleaseParts(const QXSecondaryAnimation& record) const
 {
-    if (QXAnimation* const animation = GetAnimation(record))
-        animation->SetBodyPartsAnimation(nullptr);
-    // A way back into the active animation also moves parts that the secondary one doesn't know.
-    for (int i = 0; i < PartCount(); ++i) {
-        RQXBodyPart* const part = PartAt(i);
-        if (record.warper != nullptr && part->GetDrivingAnimation() == record.warper)
+    const QXAnimation* const animation = GetAnimation(record);
+    const auto release = [&](RQXBodyPart* part) {
+        const QXAnimation* const driving = part != nullptr ? part->GetDrivingAnimation() : nullptr;
+        if (driving != nullptr && (driving == animation || driving == record.warper))
             part->SetDrivingAnimation(nullptr);
-    }
+    };
+    for (int i = 0; i < PartCount(); ++i)
+        release(PartAt(i));
+    release(rootPart); // needn't be listed
 }
 
 void RQXCharacter::RemoveSecondaryAt(int index)
@@ -529,6 +540,11 @@ void RQXCharacter::RemoveSecondaryAt(int index)
     std::move(secondaryRecords.begin() + index + 1, secondaryRecords.begin() + secondaryCount,
               secondaryRecords.begin() + index);
     secondaryRecords[--secondaryCount] = {.warper = freedWarper};
+    // Parts that it had taken from others go back to them.
+    for (int i = 0; i < secondaryCount; ++i) {
+        if (QXAnimation* const moved = GetMovedAnimation(secondaryRecords[i]))
+            moved->SetBodyPartsAnimation(moved);
+    }
 }
 
 void RQXCharacter::FlushSecondaryAnimations()

@@ -70,6 +70,14 @@ void Remap(T*& object, const QXDependencyContext& walk)
 {
     object = static_cast<T*>(walk.GetCopy(object));
 }
+
+/// Null when it wasn't copied.
+template <class T>
+void RemapToCopy(T*& object, const QXDependencyContext& walk)
+{
+    QXObject* const copy = walk.GetCopy(object);
+    object = copy != object ? static_cast<T*>(copy) : nullptr;
+}
 } // namespace
 
 // Saving
@@ -106,7 +114,9 @@ std::unique_ptr<QXChunk> RQXCharacter::SaveState(QXSceneFile* file, std::uint32_
         chunk->BeginSection(Sections::References);
         if (file != nullptr)
             PutObjects(*chunk, animations);
-        const QXObject* const references[] = {activeAnimation, nextAnimation, rootPart, floorReference};
+        // A transition isn't kept: the character goes on with what follows it.
+        const QXObject* const active = activeAnimation != warper ? activeAnimation : nullptr;
+        const QXObject* const references[] = {active, nextAnimation, rootPart, floorReference};
         chunk->BeginIdRun(std::size(references));
         for (const QXObject* object : references)
             chunk->PutRunObject(object);
@@ -164,8 +174,11 @@ void RQXCharacter::LoadPartStates(QXChunk& chunk)
     }
 }
 
+/// What plays on top isn't kept either, so nothing did.
 void RQXCharacter::LoadPlaying(QXChunk& chunk)
 {
+    FlushSecondaryAnimations();
+    warpDestinationFrame = 0.0f;
     activeAnimation = QXCastObject<QXAnimation>(chunk.FetchObject(GetContext()), QXClassIds::Animation);
     nextAnimation = QXCastObject<QXAnimation>(chunk.FetchObject(GetContext()), QXClassIds::Animation);
 }
@@ -247,6 +260,12 @@ void RQXCharacter::DropPendingDeletions()
     DropMarked(warpSource);
     for (QXSecondaryAnimation& record : secondaryRecords)
         DropMarked(record.warper);
+    // At once: the next object can get the same id.
+    for (int i = secondaryCount - 1; i >= 0; --i) {
+        const QXAnimation* const animation = GetAnimation(secondaryRecords[i]);
+        if (animation == nullptr || animation->IsMarkedForDeletion())
+            RemoveSecondaryAt(i);
+    }
 }
 
 bool RQXCharacter::ReferencesObject(const QXObject* object, QXClassId classId) const
@@ -290,9 +309,10 @@ QXResult RQXCharacter::RemapReferences(QXDependencyContext& walk)
         return result;
     parts.Remap(walk);
     animations.Remap(walk);
-    Remap(activeAnimation, walk);
+    // Animations that stay with the source would move its parts.
+    RemapToCopy(activeAnimation, walk);
+    RemapToCopy(nextAnimation, walk);
     Remap(floorReference, walk);
-    Remap(nextAnimation, walk);
     Remap(rootPart, walk);
     return QXResults::Ok;
 }
