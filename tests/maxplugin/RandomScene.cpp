@@ -1,0 +1,521 @@
+#include "tests/maxplugin/RandomScene.h"
+
+#include "maxplugin/Max2Zko.h"
+#include "platform/host/HostInterface.h"
+#include "platform/host/samples/SampleParts.h"
+
+#include <algorithm>
+#include <cmath>
+#include <random>
+
+const std::set<std::string> SceneKinds::NotRightYet = {
+    // Deforming meshes.
+    "figures as morphs",
+    "instances of what bones move",
+    "morphers",
+    "skins as morphs",
+    "waves",
+    // Meshes.
+    "instances with pivots of their own",
+    // Moving nodes.
+    "cameras and lights on what is stretched",
+};
+
+namespace {
+
+class Dice
+{
+public:
+    explicit Dice(std::uint32_t seed) : random(seed) {}
+
+    /// For one part of the scene. However much that part draws, the others stay as they are.
+    Dice Fork() { return Dice(random()); }
+
+    float Between(float low, float high) { return std::uniform_real_distribution(low, high)(random); }
+    /// Both ends are possible.
+    int Number(int low, int high) { return std::uniform_int_distribution(low, high)(random); }
+    bool Chance(float part) { return Between(0, 1) < part; }
+    Point3 Point(float reach)
+    {
+        const float x = Between(-reach, reach);
+        const float y = Between(-reach, reach);
+        return {x, y, Between(-reach, reach)};
+    }
+    Point3 Direction() { return (Point(1) + Point3{0, 0, 1.1f}).Normalized(); }
+    Quat Turn()
+    {
+        const Point3 axis = Direction();
+        return Quat::FromAngleAxis(Between(-3, 3), axis);
+    }
+
+private:
+    std::mt19937 random;
+};
+
+/// Goes evenly from one time to another and rests before and afterwards.
+struct Course
+{
+    TimeValue start = 0;
+    TimeValue end = 0;
+    float speed = 1; ///< in ten frames
+
+    float At(TimeValue t) const
+    {
+        return static_cast<float>(std::clamp(t, start, end) - start) / static_cast<float>(Frame(10)) * speed;
+    }
+    Interval ValidityAt(TimeValue t) const
+    {
+        if (t <= start)
+            return {Interval::Forever().start, start};
+        return t >= end ? Interval{end, Interval::Forever().end} : Interval::Instant(t);
+    }
+};
+
+/// Whether its axes have different lengths, or those of something above it.
+bool IsStretched(const Node* node)
+{
+    if (!node || !node->transform)
+        return false;
+    const Point3& factors = static_cast<const TransformController*>(node->transform)->scale.factors;
+    return std::abs(factors.x) != factors.y || factors.y != factors.z || IsStretched(node->Parent());
+}
+
+class SceneMaker
+{
+public:
+    SceneMaker(std::uint32_t seed, SceneKinds& kinds) : dice(seed), kinds(kinds)
+    {
+        made.scene = std::make_unique<Scene>();
+        Dice first = dice.Fork();
+        const int later = first.Number(1, 20);
+        lastFrame = first.Number(6, 30);
+        if (May(first, "ranges that begin later", 0.3f)) {
+            firstFrame = later;
+            lastFrame += later;
+        }
+        scene().animationRange = {Frame(firstFrame), Frame(lastFrame)};
+
+        ChooseOptions(dice.Fork());
+        for (int count = dice.Number(2, 7); count > 0; --count)
+            AddNode(dice.Fork());
+        Select(dice.Fork());
+    }
+
+    RandomScene made;
+
+private:
+    Scene& scene() { return *made.scene; }
+
+    /// Whether this part of the scene has the kind.
+    bool May(Dice& from, const char* kind, float chance) { return from.Chance(chance) && kinds.Allow(kind); }
+
+    void ChooseOptions(Dice from);
+    void AddNode(Dice from);
+    void Select(Dice from);
+
+    Node* ChooseParent(Dice from);
+    void Stand(Node& node, Dice from);
+    const Node* ChooseOriginal(Dice from);
+    HostObject* MakeGeometry(Node& node, Dice from);
+    Modifier* MakeWave(Dice from);
+    Modifier* MakeMorpher(const Mesh& mesh, Dice from);
+    Modifier* MakeSkin(const Node& node, const Mesh& mesh, Dice from);
+    Modifier* MakePhysique(const Node& node, const Mesh& mesh, Dice from);
+    std::vector<Node*> ChooseBones(Dice& from);
+
+    Course MakeCourse(Dice& from);
+    /// Ascending, from before the range until behind it.
+    std::vector<TimeValue> MakeTimes(Dice& from);
+    template <typename Value, typename Tangent, typename Draw>
+    Controller* MakeKeys(Dice from, Draw draw, float reach);
+    Controller* MakeRotationKeys(Dice from);
+
+    Dice dice;
+    SceneKinds& kinds;
+    int firstFrame = 0;
+    int lastFrame = 0;
+    std::vector<Node*> nodes; ///< null for those that are left out
+    std::set<Node*> bones;    ///< those that move the vertices of others
+};
+
+void SceneMaker::ChooseOptions(Dice from)
+{
+    ExportOptions& options = made.options;
+    const int longStep = from.Number(2, 7);
+    const int step = May(from, "sampling steps", 0.4f) ? longStep : 1;
+    options.samplingStepForDeformables = step;
+    options.samplingStepForKeyFrames = step;
+    options.samplingStepForBlendShapes = step;
+    options.reduceRedondantBlendShapesKeys = false;
+
+    if (May(from, "level", 0.2f))
+        options.SetMode(ExportMode::Level);
+    options.exportAnimation = !May(from, "without animation", 0.1f);
+    options.ignore1KeyAnimation = !May(from, "single keys", 0.3f);
+    options.groupToPlace = May(from, "groups as places", 0.3f);
+    options.forceSkinToMorph = May(from, "skins as morphs", 0.3f);
+    options.convertToSkin = !May(from, "figures as morphs", 0.3f);
+    options.ExportBlendShapes = May(from, "blend shapes", 0.4f);
+    const bool areAtRest = May(from, "blend shapes without animation", 0.2f);
+    options.ExportBlendShapeAnims = options.ExportBlendShapes && !areAtRest;
+    options.IncludeBlendShapesInMorphController = !May(from, "morphs without blend shapes", 0.3f);
+    options.unitIsMeter = May(from, "metres", 0.2f);
+    if (May(from, "reduced keys", 0.2f)) {
+        options.reduceRedondantKeys = true;
+        options.reduceKeysThreshold = 0.001f;
+    }
+    if (May(from, "reduced weights", 0.2f)) {
+        options.reduceRedondantBlendShapesKeys = true;
+        options.reduceBlendShapesKeysThreshold = 0.01f;
+    }
+}
+
+void SceneMaker::Select(Dice from)
+{
+    made.onlySelected = May(from, "selected nodes only", 0.2f);
+    for (Node* node : nodes) {
+        const bool isLeftOut = from.Chance(0.3f);
+        if (node)
+            node->selected = !isLeftOut || bones.contains(node);
+    }
+}
+
+Node* SceneMaker::ChooseParent(Dice from)
+{
+    if (nodes.empty() || from.Chance(0.3f))
+        return nullptr;
+    Node* parent = nodes[static_cast<std::size_t>(from.Number(0, static_cast<int>(nodes.size()) - 1))];
+    if (!parent)
+        return nullptr;
+    if (!parent->object && !kinds.Allow("things on nodes without object"))
+        return nullptr;
+    if (IsCameraOrLight(*parent) && !kinds.Allow("things on cameras and lights"))
+        return nullptr;
+    return parent;
+}
+
+void SceneMaker::AddNode(Dice from)
+{
+    const std::string number = std::to_string(nodes.size() + 1);
+    const float kind = from.Between(0, 1);
+    Dice object = from.Fork();
+    Node* parent = ChooseParent(from.Fork());
+    if (!kinds.Allow("node " + number)) {
+        nodes.push_back(nullptr);
+        return;
+    }
+
+    const bool isCameraOrLight = kind >= 0.6f && kind < 0.77f;
+    if (isCameraOrLight && IsStretched(parent) && !kinds.Allow("cameras and lights on what is stretched"))
+        parent = nullptr;
+    Node* node = scene().AddNode("Dummy " + number, nullptr, parent);
+    Stand(*node, from.Fork());
+    if (kind < 0.6f) {
+        node->name = "Mesh " + number;
+        node->object = MakeGeometry(*node, object);
+    } else if (kind < 0.7f && kinds.Allow("cameras")) {
+        node->name = "Camera " + number;
+        node->object = scene().Make<CameraObject>(CameraState());
+    } else if (kind < 0.77f && kinds.Allow("lights")) {
+        node->name = "Light " + number;
+        node->object = scene().Make<LightObject>(LightState{.type = LightType::Spot});
+    } else if (kind < 0.8f && kinds.Allow("nodes without object")) {
+        node->name = "Nothing " + number;
+    } else {
+        node->object = scene().Make<ParametricObject>(HelperSuperClass, DummyObjectClass, "Dummy");
+        node->groupHead = kind < 0.9f && kinds.Allow("groups");
+    }
+    nodes.push_back(node);
+}
+
+Course SceneMaker::MakeCourse(Dice& from)
+{
+    const int start = from.Number(0, lastFrame);
+    const int end = start + from.Number(1, 20);
+    const float speed = from.Between(0.5f, 3);
+    if (from.Chance(0.5f))
+        return {Frame(-100), Frame(1000), speed};
+    if (start < firstFrame && !kinds.Allow("moves before the range"))
+        return {Frame(firstFrame), Frame(end + firstFrame), speed};
+    return {Frame(start), Frame(end), speed};
+}
+
+std::vector<TimeValue> SceneMaker::MakeTimes(Dice& from)
+{
+    std::vector<TimeValue> times;
+    int frame = from.Number(firstFrame - 5, lastFrame);
+    for (int count = from.Number(1, 5); count > 0; --count) {
+        times.push_back(Frame(frame));
+        frame += from.Number(1, 12);
+    }
+    return times;
+}
+
+template <typename Value, typename Tangent, typename Draw>
+Controller* SceneMaker::MakeKeys(Dice from, Draw draw, float reach)
+{
+    std::vector<LinearKey<Value>> linear;
+    std::vector<BezierKey<Value, Tangent>> bezier;
+    std::vector<TcbKey<Value>> tcb;
+    const int family = from.Number(0, 2);
+    for (const TimeValue time : MakeTimes(from)) {
+        const Value value = draw(from);
+        linear.push_back({time, value});
+        const auto in = static_cast<TangentType>(from.Number(0, 5));
+        const auto out = static_cast<TangentType>(from.Number(0, 5));
+        const float slope = from.Between(-reach, reach) / static_cast<float>(Frame(20));
+        Tangent tangent{};
+        if constexpr (std::is_same_v<Tangent, Point3>)
+            tangent = {slope, slope, slope};
+        else
+            tangent = slope;
+        bezier.push_back({time, BezierKeyFlags(in, out), value, tangent, tangent * -1.0f});
+        const float tension = from.Between(-1, 1);
+        const float continuity = from.Between(-1, 1);
+        const float ease = from.Between(0, 0.5f);
+        tcb.push_back({time, value, tension, continuity, from.Between(-1, 1), ease, 0.5f - ease});
+    }
+    if (family == 0)
+        return scene().Make<KeyedController>(linear);
+    if (family == 1)
+        return scene().Make<KeyedController>(bezier);
+    return scene().Make<KeyedController>(tcb);
+}
+
+Controller* SceneMaker::MakeRotationKeys(Dice from)
+{
+    std::vector<LinearKey<Quat>> linear;
+    std::vector<TcbKey<AngleAxis>> tcb;
+    const int family = from.Number(0, 2);
+    for (const TimeValue time : MakeTimes(from)) {
+        linear.push_back({time, from.Turn()});
+        const Point3 axis = from.Direction();
+        const float angle = from.Between(-3, 3);
+        tcb.push_back({time, AngleAxis{angle, axis}, from.Between(-1, 1), from.Between(-1, 1)});
+    }
+    if (family == 0)
+        return scene().Make<KeyedController>(linear);
+    if (family == 1)
+        return scene().Make<KeyedController>(SmoothRotationClass, linear);
+    return scene().Make<KeyedController>(tcb);
+}
+
+/// Gives the node its place and what moves it.
+void SceneMaker::Stand(Node& node, Dice from)
+{
+    TransformController& transform = *Place(scene(), &node, from.Point(10));
+    transform.rotation = from.Turn();
+    const float size = from.Between(0.5f, 2);
+    if (May(from, "scales", 0.4f))
+        transform.scale.factors = {size, size, size};
+    const Point3 factors = Point3{1.5f, 1.5f, 1.5f} + from.Point(1);
+    bool isPlain = true;
+    if (May(from, "uneven scales", 0.2f)) {
+        transform.scale.factors = factors;
+        isPlain = false;
+    }
+    if (May(from, "mirrors", 0.1f)) {
+        transform.scale.factors.x *= -1;
+        isPlain = false;
+    }
+
+    Dice positions = from.Fork();
+    Dice rotations = from.Fork();
+    Dice scales = from.Fork();
+    Dice sampled = from.Fork();
+    if (May(positions, "position keys", 0.4f))
+        transform.positionController = MakeKeys<Point3, Point3>(
+            positions.Fork(), [](Dice& d) { return d.Point(10); }, 10);
+    if (May(rotations, "rotation keys", 0.4f) &&
+        (isPlain || kinds.Allow("rotation keys of what is stretched or mirrored")))
+        transform.rotationController = MakeRotationKeys(rotations.Fork());
+    if (isPlain && May(scales, "scale keys", 0.2f))
+        transform.scaleController = MakeKeys<ScaleValue, Point3>(
+            scales.Fork(),
+            [](Dice& d) {
+                const float factor = d.Between(0.8f, 2);
+                return ScaleValue{{factor, factor, factor}};
+            },
+            0.1f);
+
+    const bool isSampled = May(sampled, "sampled controllers", 0.3f);
+    if (!isSampled || (!isPlain && !kinds.Allow("sampled controllers of what is stretched or mirrored")))
+        return;
+    auto* function = scene().Make<FunctionController>();
+    const Course course = MakeCourse(sampled);
+    function->validity = [course](TimeValue t) { return course.ValidityAt(t); };
+    const Point3 axis = sampled.Direction();
+    if (sampled.Chance(0.5f)) {
+        function->position = [course, axis, base = transform.position](TimeValue t) {
+            return base + axis * (5 * std::sin(course.At(t)));
+        };
+        transform.positionController = function;
+    } else {
+        function->rotation = [course, axis](TimeValue t) { return Quat::FromAngleAxis(course.At(t), axis); };
+        transform.rotationController = function;
+    }
+}
+
+/// For a node that is to be an instance; null for all others.
+const Node* SceneMaker::ChooseOriginal(Dice from)
+{
+    const bool isInstance = from.Chance(0.25f);
+    const float place = from.Between(0, static_cast<float>(nodes.size()));
+    const Node* original = nodes.empty() ? nullptr : nodes[static_cast<std::size_t>(place) % nodes.size()];
+    if (!isInstance || !original || !original->object || original->object->SuperClass() == HelperSuperClass ||
+        IsCameraOrLight(*original) || !kinds.Allow("instances"))
+        return nullptr;
+    const bool hasBones = Max2Zko::CountModifiers(*original, SkinClass) > 0 ||
+                          Max2Zko::CountModifiers(*original, PhysiqueClass) > 0;
+    return !hasBones || kinds.Allow("instances of what bones move") ? original : nullptr;
+}
+
+HostObject* SceneMaker::MakeGeometry(Node& node, Dice from)
+{
+    const Point3 low = Point3{-3, -3, -3} + from.Point(2);
+    Mesh mesh = from.Chance(0.5f) ? MakeBox(low, Point3{3, 3, 3} + from.Point(2))
+                                  : MakeSheet(from.Number(1, 4), from.Number(1, 3), 8, 5);
+    Dice pivot = from.Fork();
+    if (May(pivot, "pivots", 0.4f)) {
+        node.offsetPosition = pivot.Point(4);
+        node.offsetRotation = pivot.Turn();
+        node.offsetScale = {Point3{1.5f, 1.5f, 1.5f} + pivot.Point(1), pivot.Turn()};
+        if (May(pivot, "mirroring pivots", 0.2f))
+            node.offsetScale.factors.x *= -1;
+    }
+
+    if (const Node* original = ChooseOriginal(from.Fork())) {
+        if (!kinds.Allow("instances with pivots of their own")) {
+            node.offsetPosition = original->offsetPosition;
+            node.offsetRotation = original->offsetRotation;
+            node.offsetScale = original->offsetScale;
+        }
+        return original->object;
+    }
+
+    const float kind = from.Between(0, 1);
+    Dice under = from.Fork();
+    std::vector<Modifier*> modifiers;
+    if (kind < 0.2f && kinds.Allow("waves"))
+        modifiers.push_back(MakeWave(under.Fork()));
+    else if (kind < 0.4f && kinds.Allow("morphers"))
+        modifiers.push_back(MakeMorpher(mesh, under.Fork()));
+    else if (kind < 0.5f && kinds.Allow("skins"))
+        modifiers.push_back(MakeSkin(node, mesh, under.Fork()));
+    else if (kind < 0.6f && kinds.Allow("figures"))
+        modifiers.push_back(MakePhysique(node, mesh, under.Fork()));
+    auto* object = scene().Make<TriObject>(std::move(mesh));
+    std::erase(modifiers, nullptr);
+    if (modifiers.empty())
+        return object;
+    return scene().Make<DerivedObject>(object, modifiers);
+}
+
+Modifier* SceneMaker::MakeWave(Dice from)
+{
+    const Course course = MakeCourse(from);
+    const Point3 way = from.Point(3);
+    return scene().Make<PointDeformer>(
+        [course, way](const Point3& point, TimeValue t) {
+            return point + way * std::sin(course.At(t) * (1 + 0.1f * point.x));
+        },
+        [course](TimeValue t) { return course.ValidityAt(t); });
+}
+
+Modifier* SceneMaker::MakeMorpher(const Mesh& mesh, Dice from)
+{
+    auto* morpher = scene().Make<Morpher>();
+    for (int number = 1; number <= 3; ++number) {
+        Dice shape = from.Fork();
+        MorphChannel& channel = morpher->MakeChannel(number);
+        channel.name = "Shape " + std::to_string(number);
+        const Point3 side = shape.Direction();
+        const Point3 way = shape.Point(3);
+        const auto moved = [&](float amount) {
+            std::vector<Point3> points = mesh.vertices;
+            for (Point3& point : points)
+                if (DotProduct(point, side) > 0)
+                    point += way * amount;
+            return points;
+        };
+        channel.target = moved(1);
+        if (May(shape, "progressive shapes", 0.3f)) {
+            channel.mainWeight = 30;
+            channel.progressive = {{60, moved(-0.5f)}, {100, moved(2)}};
+        }
+        channel.weight = shape.Chance(0.5f) ? 0 : shape.Between(0, 100);
+        const float motion = shape.Between(0, 1);
+        if (motion < 0.3f && kinds.Allow("weight keys")) {
+            channel.weightController = MakeKeys<float, float>(
+                shape.Fork(), [](Dice& d) { return d.Between(0, 100); }, 50);
+        } else if (motion < 0.5f && kinds.Allow("sampled weights")) {
+            auto* function = scene().Make<FunctionController>();
+            const Course course = MakeCourse(shape);
+            function->number = [course](TimeValue t) { return 50 + 50 * std::sin(course.At(t)); };
+            function->validity = [course](TimeValue t) { return course.ValidityAt(t); };
+            channel.weightController = function;
+        }
+    }
+    return morpher;
+}
+
+std::vector<Node*> SceneMaker::ChooseBones(Dice& from)
+{
+    std::vector<Node*> chosen;
+    for (Node* node : nodes) {
+        const bool isBone = from.Chance(0.6f);
+        if (isBone && node && node->object && !IsCameraOrLight(*node)) // these have no scale in the engine
+            chosen.push_back(node);
+    }
+    bones.insert(chosen.begin(), chosen.end());
+    return chosen;
+}
+
+Modifier* SceneMaker::MakeSkin(const Node& node, const Mesh& mesh, Dice from)
+{
+    const std::vector<Node*> bones = ChooseBones(from);
+    if (bones.empty())
+        return nullptr;
+    auto* skin = scene().Make<Skin>();
+    skin->bones = bones;
+    std::vector<std::vector<BoneInfluence>> vertices;
+    for (int i = 0; i < mesh.VertexCount(); ++i) {
+        const float weight = from.Between(0, 1);
+        const int last = static_cast<int>(bones.size()) - 1;
+        const int first = from.Number(0, last);
+        vertices.push_back({{first, weight}, {from.Number(0, last), 1 - weight}});
+    }
+    skin->Bind(&node, vertices);
+    return skin;
+}
+
+Modifier* SceneMaker::MakePhysique(const Node& node, const Mesh& mesh, Dice from)
+{
+    const std::vector<Node*> bones = ChooseBones(from);
+    if (bones.empty())
+        return nullptr;
+    auto* physique = scene().Make<Physique>();
+    std::vector<PhysiqueBinding> vertices;
+    for (int i = 0; i < mesh.VertexCount(); ++i) {
+        const auto last = static_cast<int>(bones.size()) - 1;
+        Node* first = bones[static_cast<std::size_t>(from.Number(0, last))];
+        Node* second = bones[static_cast<std::size_t>(from.Number(0, last))];
+        const float weight = from.Between(0.1f, 1);
+        vertices.push_back({{{first, weight}, {second, from.Between(0.1f, 1)}}});
+    }
+    physique->Bind(&node, vertices);
+    return physique;
+}
+
+} // namespace
+
+RandomScene MakeRandomScene(std::uint32_t seed, SceneKinds& kinds)
+{
+    return std::move(SceneMaker(seed, kinds).made);
+}
+
+bool IsCameraOrLight(const Node& node)
+{
+    return node.object &&
+           (node.object->SuperClass() == CameraSuperClass || node.object->SuperClass() == LightSuperClass);
+}
