@@ -22,6 +22,7 @@ class QXStreamWriter;
 class QXTimeManager;
 class QXVariableManager;
 enum class QXBehaviorMessage;
+enum class QXBitmapSaveMode : std::int32_t;
 struct QXBehaviorContext;
 struct QXBitmapSettings;
 
@@ -211,8 +212,8 @@ public:
 
     int GetCompressionLevel() const { return settings.compressionLevel; }
     void SetCompressionLevel(int level);
-    int GetBitmapSaveOptions() const;
-    void SetBitmapSaveOptions(int value);
+    QXBitmapSaveMode GetBitmapSaveOptions() const;
+    void SetBitmapSaveOptions(QXBitmapSaveMode mode);
     int GetSoundSaveOptions() const { return settings.soundSaveOptions; }
     int GetFileWriteMode() const { return settings.fileWriteMode; }
     void SetFileWriteMode(int value) { settings.fileWriteMode = value; }

@@ -1,20 +1,11 @@
 #include "Sources/QXEngine.h"
 #include "Sources/QXEngineContext.h"
 #include "Sources/managers/QXVariableManager.h"
+#include "Sources/pictures/QXBitmapSettings.h"
 
 namespace {
 constexpr std::uint32_t WithLevelWhenModified =
     QXVariableFlags::SavedWithLevel | QXVariableFlags::SavedWhenModified;
-
-/// How textures and sprites are saved; "QXEngineContext::GetBitmapSaveOptions".
-enum BitmapSaveOption
-{
-    RawData = 0,
-    ReferencesOriginalFiles = 1,
-    GlobalFormat = 2,
-    UsesGlobalSetting = 3, // of a single texture only, never of the global setting itself
-    IncludesOriginalFiles = 4,
-};
 
 constexpr const char* BoundVariables[] = {
     "Profiling/ProfileEnabled",
@@ -45,7 +36,7 @@ void QXEngineContext::BindVariables(bool bind)
     variables.RegisterIntVariableRep("Profiling/ProfileEnabled", &settings.profiling, 0, 0,
                                      "bool:", "Enables the profiling of the Behavioral Engine's processing");
     variables.RegisterIntVariableRep(
-        "File Options/Textures,Sprites", &settings.bitmapSaveOptions, RawData, WithLevelWhenModified,
+        "File Options/Textures,Sprites", &settings.bitmapSaveOptions, 0, WithLevelWhenModified,
         "enum:0=Raw Data;2=Global Format;1=References Original Files;4=Includes Original Files",
         "Saving options of bitmaps used in Textures and Sprites. Image files (used for Textures and Sprites) "
         "use the "
@@ -112,20 +103,22 @@ void QXEngineContext::SetCompressionLevel(int level)
         settings.compressionLevel = level;
 }
 
-int QXEngineContext::GetBitmapSaveOptions() const
+QXBitmapSaveMode QXEngineContext::GetBitmapSaveOptions() const
 {
-    switch (settings.bitmapSaveOptions) {
-    case ReferencesOriginalFiles:
-    case GlobalFormat:
-    case IncludesOriginalFiles:
-        return settings.bitmapSaveOptions;
+    const auto mode = static_cast<QXBitmapSaveMode>(settings.bitmapSaveOptions);
+    switch (mode) {
+    case QXBitmapSaveMode::ReferenceFiles:
+    case QXBitmapSaveMode::Encoded:
+    case QXBitmapSaveMode::IncludeFiles:
+        return mode;
     default:
-        return RawData; // the variable takes any number; textures must keep their pixels
+        return QXBitmapSaveMode::RawData; // the variable takes any number; textures must keep their pixels
     }
 }
 
-void QXEngineContext::SetBitmapSaveOptions(int value)
+/// The global setting can't follow itself.
+void QXEngineContext::SetBitmapSaveOptions(QXBitmapSaveMode mode)
 {
-    if (value != UsesGlobalSetting)
-        settings.bitmapSaveOptions = value;
+    if (mode != QXBitmapSaveMode::UseGlobal)
+        settings.bitmapSaveOptions = static_cast<int>(mode);
 }

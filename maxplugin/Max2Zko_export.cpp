@@ -6,6 +6,7 @@
 #include "Sources/QXResult.h"
 #include "Sources/files/QXFile.h"
 #include "Sources/objects/QXObjectIdList.h"
+#include "Sources/pictures/QXBitmapSettings.h"
 #include "animation/QXAnimation.h"
 #include "animation/QXObjectAnimation.h"
 #include "behavior/scenes/QXGroup.h"
@@ -263,7 +264,8 @@ void Max2Zko::RunPostPasses()
 
 void Max2Zko::SaveScene(QXObjectIdList& list)
 {
-    engineContext->SetBitmapSaveOptions(options.storeOnlyTextureFileName ? 1 : 0);
+    engineContext->SetBitmapSaveOptions(options.storeOnlyTextureFileName ? QXBitmapSaveMode::ReferenceFiles
+                                                                         : QXBitmapSaveMode::RawData);
     constexpr int Compressed = 8;
     engineContext->SetFileWriteMode(options.compressionLevel != 0 ? Compressed : 0);
     if (options.compressionLevel != 0)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Sources/pictures/QXBitmapSettings.h"
 #include "mathlib/containers/QXGuid.h"
 
 class QXDataReader;
@@ -12,8 +13,8 @@ public:
     /// The reader that the object holds; null when it holds none.
     virtual const QXDataReader* GetMediaReader() const = 0;
 
-    /// How its pictures are saved, as in "File Options/Textures,Sprites"; 3 follows that setting.
-    virtual int GetPictureSaveOption() const { return 0; }
+    /// How its pictures are saved.
+    virtual QXBitmapSaveMode GetPictureSaveOption() const { return QXBitmapSaveMode::RawData; }
 
     /// The reader of the object's own settings, for saves in a format of its own.
     virtual QXGuid GetPictureReaderGuid() const { return {}; }

@@ -541,8 +541,7 @@ QXBitmapSaveMode QXBitmapData::EffectiveSaveMode() const
 {
     if (saveMode != QXBitmapSaveMode::UseGlobal)
         return saveMode;
-    return context != nullptr ? static_cast<QXBitmapSaveMode>(context->GetBitmapSaveOptions())
-                              : QXBitmapSaveMode::RawData;
+    return context != nullptr ? context->GetBitmapSaveOptions() : QXBitmapSaveMode::RawData;
 }
 
 bool QXBitmapData::KeepsOriginalFiles() const

@@ -28,16 +28,6 @@ struct QXBitmapDataFlags
     };
 };
 
-/// How pictures are saved.
-enum class QXBitmapSaveMode : std::int32_t
-{
-    RawData = 0,
-    ReferenceFiles = 1, ///< only the names of the original files are saved
-    Encoded = 2,        ///< as image files of the save format
-    UseGlobal = 3,      ///< as the context's "File Options/Textures,Sprites" says
-    IncludeFiles = 4,   ///< the original files go into the scene file
-};
-
 /// How pixels are held in memory.
 enum class QXBitmapStorageMode : std::int32_t
 {

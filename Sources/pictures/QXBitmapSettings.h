@@ -7,6 +7,16 @@
 #include <cstdint>
 #include <memory>
 
+/// How pictures are saved.
+enum class QXBitmapSaveMode : std::int32_t
+{
+    RawData = 0,
+    ReferenceFiles = 1, ///< only the names of the original files are saved
+    Encoded = 2,        ///< as image files of the save format
+    UseGlobal = 3,      ///< as the context's "File Options/Textures,Sprites" says
+    IncludeFiles = 4,   ///< the original files go into the scene file
+};
+
 /// What travels with a picture into and out of a bitmap reader: the picture's description and pixels, the
 /// reader and its options. All readers use this one record; its size word tells whose options it holds.
 struct QXBitmapSettings

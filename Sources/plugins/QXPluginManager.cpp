@@ -392,9 +392,6 @@ void ForEachObject(QXSceneFile& file, QXClassId classId, Visit visit)
 
 void QXPluginManager::MarkMediaReaders(QXSceneFile& file)
 {
-    constexpr int GlobalFormat = 2;
-    constexpr int GlobalSetting = 3;
-
     bool usesGlobalSetting = false;
     const auto markReader = [this](const QXDataReader* reader) {
         if (reader != nullptr)
@@ -406,12 +403,13 @@ void QXPluginManager::MarkMediaReaders(QXSceneFile& file)
             const auto* media = dynamic_cast<const QXMediaObject*>(object);
             if (media == nullptr || markReader(media->GetMediaReader()))
                 return;
-            if (media->GetPictureSaveOption() == GlobalFormat)
+            if (media->GetPictureSaveOption() == QXBitmapSaveMode::Encoded)
                 MarkPluginUsed(media->GetPictureReaderGuid(), QXBitmapReaders);
-            usesGlobalSetting = usesGlobalSetting || media->GetPictureSaveOption() == GlobalSetting;
+            usesGlobalSetting =
+                usesGlobalSetting || media->GetPictureSaveOption() == QXBitmapSaveMode::UseGlobal;
         });
     }
-    if (usesGlobalSetting && file.GetContext()->GetBitmapSaveOptions() == GlobalFormat)
+    if (usesGlobalSetting && file.GetContext()->GetBitmapSaveOptions() == QXBitmapSaveMode::Encoded)
         MarkPluginUsed(file.GetContext()->GetDefaultBitmapSettings()->reader, QXBitmapReaders);
     ForEachObject(file, QXClassIds::WaveSound, [&](const QXObject* object) {
         if (const auto* media = dynamic_cast<const QXMediaObject*>(object))

@@ -73,11 +73,6 @@ const QXDataReader* RQXSprite::GetMediaReader() const
     return MovieReader();
 }
 
-int RQXSprite::GetPictureSaveOption() const
-{
-    return static_cast<int>(SaveMode());
-}
-
 QXGuid RQXSprite::GetPictureReaderGuid() const
 {
     return SaveFormat() != nullptr ? SaveFormat()->reader : QXGuid();

@@ -45,7 +45,7 @@ public:
     QXResult CopyFrom(const QXObject& source, QXDependencyContext& walk) override;
 
     const QXDataReader* GetMediaReader() const override;
-    int GetPictureSaveOption() const override;
+    QXBitmapSaveMode GetPictureSaveOption() const override { return SaveMode(); }
     QXGuid GetPictureReaderGuid() const override;
 
     QXResult Draw(QXRenderContext* renderContext) override;

@@ -80,11 +80,6 @@ const QXDataReader* RQXTexture::GetMediaReader() const
     return MovieReader();
 }
 
-int RQXTexture::GetPictureSaveOption() const
-{
-    return static_cast<int>(SaveMode());
-}
-
 QXGuid RQXTexture::GetPictureReaderGuid() const
 {
     return SaveFormat() != nullptr ? SaveFormat()->reader : QXGuid();

@@ -23,7 +23,7 @@ public:
     QXResult CopyFrom(const QXObject& from, QXDependencyContext& walk) override;
 
     const QXDataReader* GetMediaReader() const override;
-    int GetPictureSaveOption() const override;
+    QXBitmapSaveMode GetPictureSaveOption() const override { return SaveMode(); }
     QXGuid GetPictureReaderGuid() const override;
 
     bool Create(int width, int height, int bitsPerPixel, int slot) override;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "readers/image/ImageFileReader.h"
+#include "readers/ImageFileReader.h"
 
 struct QXTgaSettings
 {

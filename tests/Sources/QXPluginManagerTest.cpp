@@ -187,10 +187,10 @@ public:
     using QXBeObject::QXBeObject;
     QXClassId ClassId() const override { return QXClassIds::Texture; }
     const QXDataReader* GetMediaReader() const override { return nullptr; }
-    int GetPictureSaveOption() const override { return saveOption; }
+    QXBitmapSaveMode GetPictureSaveOption() const override { return saveOption; }
     QXGuid GetPictureReaderGuid() const override { return {11, 0}; }
 
-    int saveOption = 0;
+    QXBitmapSaveMode saveOption = QXBitmapSaveMode::RawData;
 };
 
 TEST_F(QXPlugins, AreListedInTheFilesThatNeedThem)
@@ -246,12 +246,12 @@ TEST_F(QXPlugins, AreListedInTheFilesThatNeedThem)
     auto* picture = Create<Picture>(QXClassIds::Texture);
     file->AddObject(picture, ~0u);
     EXPECT_EQ(needed(), Listed{});
-    picture->saveOption = 2; // a format of its own
+    picture->saveOption = QXBitmapSaveMode::Encoded;
     EXPECT_EQ(needed(), (Listed{{0, 11}}));
-    picture->saveOption = 3; // the context's format
+    picture->saveOption = QXBitmapSaveMode::UseGlobal;
     context->GetDefaultBitmapSettings()->reader = {12, 0};
     EXPECT_EQ(needed(), Listed{});
-    context->SetBitmapSaveOptions(2);
+    context->SetBitmapSaveOptions(QXBitmapSaveMode::Encoded);
     EXPECT_EQ(needed(), (Listed{{0, 12}}));
 
     JxString included = folder.Write("a.WAV", "sound").c_str();

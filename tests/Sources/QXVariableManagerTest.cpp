@@ -5,6 +5,7 @@
 #include "Sources/files/QXFile.h"
 #include "Sources/managers/QXHideContentManager.h"
 #include "Sources/managers/QXParameterManager.h"
+#include "Sources/pictures/QXBitmapSettings.h"
 #include "behavior/parameters/QXParameterTypes.h"
 #include "tests/support/EngineTest.h"
 #include "tests/support/TempFolder.h"
@@ -160,11 +161,11 @@ TEST_F(QXVariables, OfAFreshContextHaveTheirDefaults)
     // Textures would lose their pixels with a global setting that refers to itself.
     for (const int odd : {3, 77}) {
         Variables().SetIntValue("File Options/Textures,Sprites", odd);
-        EXPECT_EQ(context->GetBitmapSaveOptions(), 0);
+        EXPECT_EQ(context->GetBitmapSaveOptions(), QXBitmapSaveMode::RawData);
     }
-    context->SetBitmapSaveOptions(4);
-    context->SetBitmapSaveOptions(3);
-    EXPECT_EQ(context->GetBitmapSaveOptions(), 4);
+    context->SetBitmapSaveOptions(QXBitmapSaveMode::IncludeFiles);
+    context->SetBitmapSaveOptions(QXBitmapSaveMode::UseGlobal);
+    EXPECT_EQ(context->GetBitmapSaveOptions(), QXBitmapSaveMode::IncludeFiles);
 }
 
 TEST_F(QXVariables, ComeFromTheSettingsFileAtTheStartAndAfterEachClear)

@@ -1,4 +1,4 @@
-#include "readers/image/ImageFileReader.h"
+#include "readers/ImageFileReader.h"
 
 #include "readers/ReaderSupport.h"
 
