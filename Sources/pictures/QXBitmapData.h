@@ -117,40 +117,43 @@ public:
     const QXBitmapSettings* SaveFormat() const { return saveFormat.get(); }
     /// The settings are copied.
     void SetSaveFormat(const QXBitmapSettings* settings);
-    QXBitmapSaveMode SaveMode() const { return saveMode; }
-    void SetSaveMode(QXBitmapSaveMode mode) { saveMode = mode; }
+    QXBitmapSaveMode SaveMode() const { return state.saveMode; }
+    void SetSaveMode(QXBitmapSaveMode mode) { state.saveMode = mode; }
     /// The save mode with the context's setting in place of UseGlobal.
     QXBitmapSaveMode EffectiveSaveMode() const;
     /// Whether pictures are saved as their original files.
     bool KeepsOriginalFiles() const;
 
-    QXBitmapStorageMode StorageMode() const { return storageMode; }
+    QXBitmapStorageMode StorageMode() const { return state.storageMode; }
     bool SetStorageMode(QXBitmapStorageMode mode);
     /// For constructors and loads, which have no pixels yet.
-    void InitStorageMode(QXBitmapStorageMode mode) { storageMode = mode; }
+    void InitStorageMode(QXBitmapStorageMode mode) { state.storageMode = mode; }
     /// The pixel format that the owner would like its video copy to have; 0 for none.
-    JxPixelFormat StoredPixelFormat() const { return storedPixelFormat; }
+    JxPixelFormat StoredPixelFormat() const { return state.storedPixelFormat; }
     void SetStoredPixelFormat(JxPixelFormat format);
     /// Sets stored and current pixel format, for constructors and loads.
-    void InitPixelFormat(JxPixelFormat format) { storedPixelFormat = currentPixelFormat = format; }
+    void InitPixelFormat(JxPixelFormat format)
+    {
+        state.storedPixelFormat = state.currentPixelFormat = format;
+    }
     /// The pixel format of slots that aren't held as 32-bit ARGB.
-    JxPixelFormat CurrentPixelFormat() const { return currentPixelFormat; }
-    void SetCurrentPixelFormat(JxPixelFormat format) { currentPixelFormat = format; }
+    JxPixelFormat CurrentPixelFormat() const { return state.currentPixelFormat; }
+    void SetCurrentPixelFormat(JxPixelFormat format) { state.currentPixelFormat = format; }
 
     /// Sizes of all slots in pixels; -1 until there is a picture.
-    int ImageWidth() const { return width; }
-    int ImageHeight() const { return height; }
+    int ImageWidth() const { return state.width; }
+    int ImageHeight() const { return state.height; }
     /// For owners that know the size before a picture is loaded.
     void SetImageSize(int newWidth, int newHeight);
 
-    std::uint32_t BitmapFlags() const { return flags; }
-    bool HasBitmapFlags(std::uint32_t bits) const { return (flags & bits) == bits; }
-    void AddBitmapFlags(std::uint32_t bits) { flags |= bits; }
-    void RemoveBitmapFlags(std::uint32_t bits) { flags &= ~bits; }
+    std::uint32_t BitmapFlags() const { return state.flags; }
+    bool HasBitmapFlags(std::uint32_t bits) const { return (state.flags & bits) == bits; }
+    void AddBitmapFlags(std::uint32_t bits) { state.flags |= bits; }
+    void RemoveBitmapFlags(std::uint32_t bits) { state.flags &= ~bits; }
     /// The argument isn't used: a change of one slot counts for all.
     bool MarkChanged(int slot);
 
-    std::uint32_t KeyColor() const { return keyColor; }
+    std::uint32_t KeyColor() const { return state.keyColor; }
     void SetKeyColor(std::uint32_t color);
     bool IsKeyColorEnabled() const { return HasBitmapFlags(QXBitmapDataFlags::KeyColor); }
     void EnableKeyColor(bool on);
@@ -161,8 +164,8 @@ public:
     void ClearBorderAlpha(const JxImageDesc& image);
 
     /// Alpha below which picking passes through; 0 when alpha doesn't matter to it.
-    std::uint32_t PickThreshold() const { return pickThreshold; }
-    void SetPickThreshold(std::uint32_t threshold) { pickThreshold = threshold; }
+    std::uint32_t PickThreshold() const { return state.pickThreshold; }
+    void SetPickThreshold(std::uint32_t threshold) { state.pickThreshold = threshold; }
 
     /// Resamples all slots.
     bool Resize(int newWidth, int newHeight);
@@ -183,7 +186,25 @@ private:
         QXPicture picture;
         JxString fileName;
     };
-    struct QXMovieInfo;
+    struct QXMovieInfo
+    {
+        JxString fileName;
+        QXReaderPtr<QXMovieReader> reader; ///< null for a movie that can't be read
+        int frame = -1;
+    };
+    struct State
+    {
+        int width = -1;
+        int height = -1;
+        int currentSlot = 0;
+        std::uint32_t flags = QXBitmapDataFlags::Invalid;
+        std::uint32_t keyColor = 0;
+        std::uint32_t pickThreshold = 0;
+        QXBitmapSaveMode saveMode = QXBitmapSaveMode::UseGlobal;
+        QXBitmapStorageMode storageMode = QXBitmapStorageMode::Procedural;
+        JxPixelFormat storedPixelFormat = JxPixelFormats::Unknown;
+        JxPixelFormat currentPixelFormat = JxPixelFormats::Unknown;
+    };
 
     bool HasSlot(int index) const;
     const QXBitmapSlot* FindSlot(int index) const;
@@ -209,15 +230,6 @@ private:
     QXEngineContext* context;
     std::unique_ptr<QXMovieInfo> movie;
     std::vector<QXBitmapSlot> slots;
-    int width = -1;
-    int height = -1;
-    int currentSlot = 0;
-    std::uint32_t flags = QXBitmapDataFlags::Invalid;
-    std::uint32_t keyColor = 0;
-    std::uint32_t pickThreshold = 0;
     std::unique_ptr<QXBitmapSettings> saveFormat;
-    QXBitmapSaveMode saveMode = QXBitmapSaveMode::UseGlobal;
-    QXBitmapStorageMode storageMode = QXBitmapStorageMode::Procedural;
-    JxPixelFormat storedPixelFormat = JxPixelFormats::Unknown;
-    JxPixelFormat currentPixelFormat = JxPixelFormats::Unknown;
+    State state;
 };

@@ -64,7 +64,7 @@ void QXBitmapData::SaveToChunk(QXChunk& chunk, QXSceneFile* file, const QXBitmap
 bool QXBitmapData::SaveEncodedImages(QXChunk& chunk, std::uint32_t tag)
 {
     const QXBitmapSettings* settings = saveFormat.get();
-    if (saveMode == QXBitmapSaveMode::UseGlobal && context != nullptr)
+    if (state.saveMode == QXBitmapSaveMode::UseGlobal && context != nullptr)
         settings = context->GetDefaultBitmapSettings();
     if (settings == nullptr)
         return false;
@@ -97,9 +97,9 @@ bool QXBitmapData::SaveEncodedImages(QXChunk& chunk, std::uint32_t tag)
 /// than one picture: only their files hold them.
 bool QXBitmapData::LoadDroppedPixels(int slot)
 {
-    const bool isDropped = storageMode == QXBitmapStorageMode::Discard || KeepsOriginalFiles();
+    const bool isDropped = state.storageMode == QXBitmapStorageMode::Discard || KeepsOriginalFiles();
     if (!isDropped || HasSlotPixels(slot) ||
-        (flags & (QXBitmapDataFlags::CubeMap | QXBitmapDataFlags::Volume)) != 0)
+        (state.flags & (QXBitmapDataFlags::CubeMap | QXBitmapDataFlags::Volume)) != 0)
         return false;
     std::unique_ptr<QXBitmapSettings> chosenFormat = std::move(saveFormat);
     const bool isLoaded = LoadSlotFile(slot);
@@ -154,8 +154,8 @@ void QXBitmapData::LoadFromChunk(QXChunk& chunk, const QXBitmapSectionTags& tags
             OpenMovie(name.CStr());
         }
     }
-    if (width == 0 || height == 0)
-        flags |= QXBitmapDataFlags::Invalid;
+    if (state.width == 0 || state.height == 0)
+        state.flags |= QXBitmapDataFlags::Invalid;
 }
 
 /// Reads so many pictures, each into its slot. A slot whose picture can't be had stays without pixels.
@@ -182,9 +182,9 @@ void QXBitmapData::LoadFileNames(QXChunk& chunk)
         if (!slots[i].picture.IsEmpty())
             continue;
         const bool exists = ResolveFileName(slots[i].fileName);
-        if (storageMode == QXBitmapStorageMode::Procedural)
+        if (state.storageMode == QXBitmapStorageMode::Procedural)
             LoadSlotFile(i);
         else if (exists)
-            flags &= ~QXBitmapDataFlags::Invalid;
+            state.flags &= ~QXBitmapDataFlags::Invalid;
     }
 }
