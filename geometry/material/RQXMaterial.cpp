@@ -53,6 +53,15 @@ void RQXMaterial::DropPendingDeletions()
     for (QXTexture*& texture : textures)
         if (texture != nullptr && texture->IsMarkedForDeletion())
             texture = nullptr;
+    const auto isGoing = [](const QXParameter* parameter) {
+        return parameter != nullptr && parameter->IsMarkedForDeletion();
+    };
+    if (isGoing(GetEffectParameter()))
+        effectParameter = 0;
+    if (shaderData != nullptr)
+        shaderData->parameters.Resize(static_cast<int>(
+            std::remove_if(shaderData->parameters.begin(), shaderData->parameters.end(), isGoing) -
+            shaderData->parameters.begin()));
 }
 
 int RQXMaterial::MemorySize() const
@@ -83,7 +92,7 @@ QXResult RQXMaterial::CollectDependencies(QXDependencyContext& walk, bool nested
     if ((walk.GetClassOptions(QXClassIds::Material) & WithTextures) != 0)
         for (QXTexture* texture : textures)
             collect(texture);
-    collect(effectParameter);
+    collect(GetEffectParameter());
     if (shaderData != nullptr)
         for (QXParameter* parameter : shaderData->parameters)
             collect(parameter);
@@ -101,7 +110,7 @@ QXResult RQXMaterial::RemapReferences(QXDependencyContext& walk)
     if (shaderData != nullptr)
         for (QXParameter*& parameter : shaderData->parameters)
             parameter = static_cast<QXParameter*>(walk.GetCopy(parameter));
-    effectParameter = static_cast<QXParameter*>(walk.GetCopy(effectParameter));
+    walk.RemapId(effectParameter);
     Touch();
     return QXResults::Ok;
 }

@@ -92,7 +92,7 @@ public:
 
     void SetEffect(int number) override;
     int GetEffect() const override { return effect; }
-    QXParameter* GetEffectParameter() const override { return effectParameter; }
+    QXParameter* GetEffectParameter() const override;
 
     QXShaderData* GetShaderData(bool refresh) override;
     void SetShader(QXShader* shader) override;
@@ -162,8 +162,8 @@ private:
     void SaveShader(QXChunk& chunk) const;
     void LoadColorsAndStates(QXChunk& chunk);
     void LoadOldColorsAndStates(QXChunk& chunk, int sectionWords);
-    void LoadEffect(QXChunk& chunk);
-    void LoadShader(QXChunk& chunk);
+    void LoadEffect(QXChunk& chunk, const QXSceneFile* file);
+    void LoadShader(QXChunk& chunk, const QXSceneFile* file);
     QXTexture* FetchTexture(QXChunk& chunk) const;
     QXParameter* FetchParameter(QXChunk& chunk) const;
 
@@ -176,7 +176,7 @@ private:
     std::uint32_t depthFunction = QXCompareFunction::LessEqual;
     std::uint32_t alphaFunction = QXCompareFunction::Always;
     int effect = 0;
-    QXParameter* effectParameter = nullptr; ///< of the effect; belongs to this material
+    QXObjectId effectParameter = 0; ///< of the effect; belongs to this material
     std::unique_ptr<QXShaderData> shaderData;
     std::int32_t changeStamp = 0;
 };

@@ -1,7 +1,7 @@
 #include "geometry/material/RQXMaterial.h"
 
 #include "Sources/QXEngineContext.h"
-#include "Sources/objects/QXClassRegistry.h"
+#include "Sources/objects/QXObjectCast.h"
 #include "Sources/objects/QXRenderContext.h"
 #include "behavior/parameters/QXParameter.h"
 #include "behavior/parameters/QXStructParameterView.h"
@@ -51,27 +51,36 @@ void RQXMaterial::SetEffect(int number)
 {
     Set(effect, number & (QXMaterialEffect::Limit - 1));
     if (effect == QXMaterialEffect::None) {
-        if (effectParameter != nullptr)
-            GetContext()->DestroyObject(effectParameter, QXDeletionFlags::ReuseIds | QXDeletionFlags::Silent);
-        effectParameter = nullptr;
+        // Its id stays taken: states that were captured before still name it.
+        if (QXParameter* const parameter = GetEffectParameter())
+            GetContext()->DestroyObject(parameter, QXDeletionFlags::Silent);
+        effectParameter = 0;
         return;
     }
     const QXMaterialEffectInfo* const info = FindEffect(GetContext(), effect);
     if (info == nullptr || info->parameterType == QXGuid())
         return;
     const char* const name = info->parameterDescription.CStr();
-    if (effectParameter == nullptr) {
-        effectParameter = static_cast<QXParameter*>(GetContext()->CreateObject(
+    QXParameter* parameter = GetEffectParameter();
+    if (parameter == nullptr) {
+        parameter = static_cast<QXParameter*>(GetContext()->CreateObject(
             QXClassIds::Parameter, name, IsDynamic() ? +QXCreationOptions::Dynamic : 0));
-        if (effectParameter != nullptr)
-            effectParameter->ChangeTypeByGuid(info->parameterType);
+        if (parameter != nullptr)
+            parameter->ChangeTypeByGuid(info->parameterType);
+        effectParameter = parameter != nullptr ? parameter->GetId() : 0;
         return;
     }
-    effectParameter->SetName(name);
-    if (effectParameter->GetTypeGuid() != info->parameterType) {
-        effectParameter->ChangeTypeByGuid(info->parameterType);
-        effectParameter->ParseValueText(info->parameterDefault.CStr());
+    parameter->SetName(name);
+    if (parameter->GetTypeGuid() != info->parameterType) {
+        parameter->ChangeTypeByGuid(info->parameterType);
+        parameter->ParseValueText(info->parameterDefault.CStr());
     }
+}
+
+QXParameter* RQXMaterial::GetEffectParameter() const
+{
+    QXObject* const object = effectParameter != 0 ? GetContext()->GetObject(effectParameter) : nullptr;
+    return QXCastObject<QXParameter>(object, QXClassIds::Parameter);
 }
 
 /// Answers QXMaterialEffectResult, as all that apply a single effect.
@@ -81,9 +90,9 @@ std::uint32_t RQXMaterial::ApplyEffect(QXRenderContext& renderContext, int stage
     case QXMaterialEffect::None:
         return QXMaterialEffectResult::Nothing;
     case QXMaterialEffect::TexGen:
-        return ApplyTexGen(renderContext, ReadValue<int>(effectParameter), nullptr, stageNumber);
+        return ApplyTexGen(renderContext, ReadValue<int>(GetEffectParameter()), nullptr, stageNumber);
     case QXMaterialEffect::TexGenWithReferential: {
-        const QXStructParameterView settings(effectParameter);
+        const QXStructParameterView settings(GetEffectParameter());
         return ApplyTexGen(renderContext, ReadValue<int>(settings.GetMember(0)),
                            ReadEntity(settings.GetMember(1)), stageNumber);
     }
@@ -125,7 +134,7 @@ std::uint32_t RQXMaterial::ApplyEnvironmentBump(QXRenderContext& renderContext)
     std::uint32_t operation = AddSigned;
     int mode = QXTexGenMode::Reflect;
     RQX3dEntity* referential = nullptr;
-    const QXStructParameterView settings(effectParameter);
+    const QXStructParameterView settings(GetEffectParameter());
     if (settings.GetMemberCount() >= 4) {
         scale += ReadValue<float>(settings.GetMember(0));
         operation = ReadValue<std::uint32_t>(settings.GetMember(1));
@@ -186,7 +195,7 @@ std::uint32_t RQXMaterial::ApplyCombineTextures(QXRenderContext& renderContext, 
         return QXMaterialEffectResult::Nothing;
 
     ApplyBaseTexture(renderContext, stageNumber);
-    const QXStructParameterView settings(effectParameter);
+    const QXStructParameterView settings(GetEffectParameter());
     for (int i = 1; i <= 2; ++i) {
         const int used = stageNumber + i;
         const int member = 3 * (i - 1); // the operation, the mode and the referential of each texture

@@ -93,7 +93,7 @@ void RQXMaterial::PrepareSave(QXSceneFile* file, std::uint32_t saveFlags)
 {
     QXMaterial::PrepareSave(file, saveFlags);
     if ((saveFlags & Sections::EffectWithParameter) != 0 && effect != 0)
-        file->AddObject(effectParameter, AllSaveFlags);
+        file->AddObject(GetEffectParameter(), AllSaveFlags);
     if ((saveFlags & Sections::ColorsAndStates) != 0)
         for (QXTexture* texture : textures)
             file->AddObject(texture, saveFlags);
@@ -147,9 +147,10 @@ void RQXMaterial::SaveColorsAndStates(QXChunk& chunk) const
 
 void RQXMaterial::SaveEffect(QXChunk& chunk, std::uint32_t saveFlags) const
 {
-    if ((saveFlags & Sections::EffectWithParameter) != 0 && effectParameter != nullptr) {
+    const QXParameter* const parameter = GetEffectParameter();
+    if ((saveFlags & Sections::EffectWithParameter) != 0 && parameter != nullptr) {
         chunk.BeginSection(Sections::EffectWithParameter);
-        chunk.PutObject(effectParameter);
+        chunk.PutObject(parameter);
         chunk.PutInt(effect);
     } else if ((saveFlags & Sections::Effect) != 0) {
         chunk.BeginSection(Sections::Effect);
@@ -193,8 +194,8 @@ QXResult RQXMaterial::LoadState(QXChunk* chunk, QXSceneFile* file)
     if (chunk->FindSection(Sections::MoreTextures))
         for (int i = 1; i < TextureCount; ++i)
             textures[i] = FetchTexture(*chunk);
-    LoadEffect(*chunk);
-    LoadShader(*chunk);
+    LoadEffect(*chunk, file);
+    LoadShader(*chunk, file);
     Touch();
     return chunk->LoadResult();
 }
@@ -265,17 +266,21 @@ void RQXMaterial::LoadOldColorsAndStates(QXChunk& chunk, int sectionWords)
     }
 }
 
-void RQXMaterial::LoadEffect(QXChunk& chunk)
+/// Files bring parameters along. A state in memory only names them, and what it names may be gone or somebody
+/// else's: the material keeps its own, or gets new ones.
+void RQXMaterial::LoadEffect(QXChunk& chunk, const QXSceneFile* file)
 {
     if (chunk.FindSection(Sections::Effect))
         return SetEffect(chunk.FetchInt());
     if (!chunk.FindSection(Sections::EffectWithParameter))
         return SetEffect(0);
-    effectParameter = FetchParameter(chunk);
+    const QXParameter* const parameter = FetchParameter(chunk);
+    if (file != nullptr)
+        effectParameter = parameter != nullptr ? parameter->GetId() : 0;
     SetEffect(chunk.FetchInt());
 }
 
-void RQXMaterial::LoadShader(QXChunk& chunk)
+void RQXMaterial::LoadShader(QXChunk& chunk, const QXSceneFile* file)
 {
     if (!chunk.FindSection(Sections::Shader))
         return FreeShaderData(shaderData);
@@ -286,6 +291,8 @@ void RQXMaterial::LoadShader(QXChunk& chunk)
     shaderData->techniqueName = chunk.FetchTextValue();
     shaderData->choose = chunk.FetchInt() != 0;
     shaderData->secondFlag = chunk.FetchInt() != 0;
+    if (file == nullptr)
+        return shaderData->Refresh();
     for (int i = chunk.FetchCount(); i > 0; --i)
         if (QXParameter* const parameter = FetchParameter(chunk))
             shaderData->parameters.PushBack(parameter);

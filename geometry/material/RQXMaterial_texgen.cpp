@@ -185,7 +185,8 @@ std::uint32_t RQXMaterial::ApplyFloorDot3Lighting(QXRenderContext& renderContext
     textures[0]->ApplyToStage(&renderContext, false, stageNumber + 1);
 
     // The light's direction in the frame of the floor, as a colour.
-    const QXObject* const chosen = effectParameter != nullptr ? effectParameter->ReadObjectValue() : nullptr;
+    QXParameter* const parameter = GetEffectParameter();
+    const QXObject* const chosen = parameter != nullptr ? parameter->ReadObjectValue() : nullptr;
     const RQX3dEntity* const light = QXObjectDerivesFrom(chosen, QXClassIds::Entity3d)
                                          ? static_cast<const RQX3dEntity*>(chosen)
                                          : renderContext.Viewpoint();

@@ -18,7 +18,8 @@ protected:
     RQXMaterial* Load(QXChunk& chunk)
     {
         RQXMaterial* const material = CreateMaterial();
-        EXPECT_EQ(material->LoadState(&chunk, nullptr), 0);
+        QXSceneFile file(context);
+        EXPECT_EQ(material->LoadState(&chunk, &file), 0);
         return material;
     }
 
@@ -215,6 +216,19 @@ TEST_F(RQXMaterialTest, EffectsHaveTheParameterThatTheyDescribe)
     material->SetEffect(0);
     EXPECT_EQ(material->GetEffectParameter(), nullptr);
     EXPECT_EQ(context->GetObject(id), nullptr);
+
+    // The state still names the parameter, but nobody else's is taken for it.
+    QXParameter* const stranger = CreateParameter("Mine", QXParameterTypes::Integer);
+    RQXMaterial* const other = CreateMaterial();
+    for (RQXMaterial* const restored : {material, other}) {
+        EXPECT_EQ(restored->LoadState(chunk.get(), nullptr), 0);
+        ASSERT_NE(restored->GetEffectParameter(), nullptr);
+        EXPECT_STREQ(restored->GetEffectParameter()->GetName(), "Scale");
+    }
+    EXPECT_STREQ(stranger->GetName(), "Mine");
+    EXPECT_NE(material->GetEffectParameter(), other->GetEffectParameter());
+    context->DestroyObject(material->GetEffectParameter());
+    EXPECT_EQ(material->GetEffectParameter(), nullptr);
 }
 
 TEST_F(RQXMaterialTest, DropsTexturesThatAreDeleted)
