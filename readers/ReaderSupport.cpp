@@ -1,5 +1,6 @@
 #include "readers/ReaderSupport.h"
 
+#include "Sources/files/QXStreamWriter.h"
 #include "Sources/pictures/QXBitmapSettings.h"
 #include "mathlib/files/JxFile.h"
 #include "mathlib/pictures/JxPixelConverter.h"
@@ -98,14 +99,13 @@ int OutputBlock::Take(std::uint8_t** taken)
 
 bool OutputBlock::SaveAs(const char* fileName) const
 {
-    JxFile file;
-    return file.Open(fileName, JxFileMode::Write) && SaveTo(file);
+    QXFileStreamWriter file;
+    return file.Open(fileName) != 0 && SaveTo(file);
 }
 
-bool OutputBlock::SaveTo(JxFile& file) const
+bool OutputBlock::SaveTo(QXFileStreamWriter& file) const
 {
-    const bool isWritten = file.Write(Data(), static_cast<int>(size)) == size;
-    return file.Close() && isWritten;
+    return file.Close(file.Write(Data(), static_cast<int>(size)) != 0);
 }
 
 /// Takes the way over 32-bit ARGB where there is no direct one, as from palettes to 24 bits.

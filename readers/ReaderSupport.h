@@ -10,6 +10,7 @@
 #include <span>
 
 class JxFile;
+class QXFileStreamWriter;
 struct QXBitmapSettings;
 
 /// The bytes of a whole file: somebody else's, or read from the disk and owned.
@@ -65,9 +66,10 @@ public:
     /// Hands the block over and answers its size; null and 0 for an empty one.
     int Take(std::uint8_t** taken);
 
-    /// False unless all of it arrived on the disk.
+    /// False unless all of it arrived on the disk. An older file stays until then.
     bool SaveAs(const char* fileName) const;
-    bool SaveTo(JxFile& file) const;
+    /// The same for a file that was opened, and is closed afterwards.
+    bool SaveTo(QXFileStreamWriter& file) const;
 
 private:
     JxAlignedPtr<std::uint8_t> block;

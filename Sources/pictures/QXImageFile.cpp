@@ -18,6 +18,19 @@ bool HasContent(const char* fileName)
     JxFile file;
     return file.Open(fileName, JxFileMode::Read) && file.Size() > 0;
 }
+
+/// An older file stays until the new one is whole.
+bool SaveThroughMemory(QXBitmapReader& reader, const char* fileName, const QXBitmapSettings& settings)
+{
+    std::uint8_t* block = nullptr;
+    const int size = reader.SaveToMemory(&block, &settings);
+    if (size <= 0 || block == nullptr)
+        return false;
+    QXFileStreamWriter writer;
+    const bool isSaved = writer.Open(fileName) != 0 && writer.Close(writer.Write(block, size) != 0);
+    reader.FreeMemory(block);
+    return isSaved;
+}
 } // namespace
 
 int QXSaveImageFile(const char* fileName, const JxImageDesc& image)
@@ -51,6 +64,8 @@ int QXSaveImageFile(const char* fileName, const JxImageDesc& image)
             return 0;
         settings.data = converted.get();
     }
+    if (reader->GetCapabilities() & QXReaderCapabilities::SavesMemory)
+        return SaveThroughMemory(*reader, fileName, settings) ? 1 : 0;
     // What the readers answer for success differs, so the file itself tells. One that is there already does
     // so only if it can be written.
     if (HasContent(fileName) && !QXFileStreamWriter().TestAppend(fileName))

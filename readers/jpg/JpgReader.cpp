@@ -1,5 +1,6 @@
 #include "readers/jpg/JpgReader.h"
 
+#include "Sources/files/QXStreamWriter.h"
 #include "mathlib/files/JxFile.h"
 #include "readers/ReaderSupport.h"
 #include "readers/jpg/JpegDecoder.h"
@@ -23,12 +24,12 @@ QXBitmapSettings Defaults()
     return settings;
 }
 
-bool OpenFile(JxFile& file, const char* name, std::uint32_t mode)
+/// Passes on whether a file was opened, and tells when it wasn't.
+bool ReportOpening(bool isOpen, const char* name)
 {
-    if (file.Open(name, mode))
-        return true;
-    std::fprintf(stderr, "can't open %s\n", name);
-    return false;
+    if (!isOpen)
+        std::fprintf(stderr, "can't open %s\n", name);
+    return isOpen;
 }
 
 /// Collects the library's output in a block, one buffer after the other.
@@ -99,7 +100,8 @@ int JpgReader::LoadFromFile(const char* fileName, QXBitmapSettings** loaded)
         return Failed;
     ReleasePicture();
     JxFile file;
-    const bool isLoaded = OpenFile(file, fileName, JxFileMode::Read) && Decode(FileBytes(file));
+    const bool isLoaded =
+        ReportOpening(file.Open(fileName, JxFileMode::Read), fileName) && Decode(FileBytes(file));
     return FinishLoad(isLoaded ? 0 : Failed, loaded);
 }
 
@@ -115,9 +117,9 @@ int JpgReader::LoadFromMemory(const void* bytes, int size, QXBitmapSettings** lo
 int JpgReader::SaveToFile(const char* fileName, const QXBitmapSettings* settings)
 {
     OutputBlock block;
-    JxFile file;
+    QXFileStreamWriter file;
     const bool isSaved = fileName != nullptr && MakeFile(settings, block) &&
-                         OpenFile(file, fileName, JxFileMode::Write) && block.SaveTo(file);
+                         ReportOpening(file.Open(fileName) != 0, fileName) && block.SaveTo(file);
     return isSaved ? 1 : 0;
 }
 

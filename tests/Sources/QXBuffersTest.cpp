@@ -49,6 +49,12 @@ TEST_F(QXImageFile, IsWrittenOrReported)
     EXPECT_GT(std::filesystem::file_size(file), 0u);
     const QXPicture small(3, 2, JxPixelFormats::Rgb565);
     EXPECT_EQ(QXSaveImageFile(file.c_str(), small.desc), 1);
+
+    // An older file doesn't stand for one that can't be made.
+    const std::string older = TempFolder::Read(file);
+    FakeImageReader::Options().savesNothing = true;
+    EXPECT_EQ(QXSaveImageFile(file.c_str(), picture.desc), 0);
+    EXPECT_EQ(TempFolder::Read(file), older);
 }
 
 TEST(QXStreamWriterTest, ReportsAFullDisk)
