@@ -12,6 +12,7 @@
 #include "Sources/managers/QXObjectManager.h"
 #include "Sources/managers/QXParameterManager.h"
 #include "Sources/managers/QXPathManager.h"
+#include "Sources/objects/QXMediaObject.h"
 #include "Sources/objects/QXObject.h"
 #include "Sources/objects/QXObjectIdList.h"
 #include "Sources/plugins/QXPluginManager.h"
@@ -21,6 +22,8 @@
 #include "mathlib/logs/JxLogger.h"
 
 #include <algorithm>
+#include <cctype>
+#include <limits>
 
 namespace {
 // Bits of the write mode.
@@ -142,6 +145,14 @@ private:
     JxArray<QXObjectId> marked;
 };
 
+/// The name without folder in small letters: some systems tell no more apart.
+std::string BareName(const JxString& path)
+{
+    std::string name = QXFileNameIn(path.CStr());
+    std::ranges::transform(name, name.begin(), [](unsigned char c) { return std::tolower(c); });
+    return name;
+}
+
 /// The buffer's packed form when that is smaller.
 std::unique_ptr<QXMemoryBufferParser> PackIfSmaller(std::unique_ptr<QXMemoryBufferParser> buffer, int level)
 {
@@ -175,6 +186,7 @@ void QXSceneFile::Reset()
     indexById.Clear();
     saved.ClearAll();
     referenced.ClearAll();
+    pictureFiles.reset();
 }
 
 QXResult QXSceneFile::BeginSave(const char* name, std::uint32_t flags)
@@ -305,8 +317,14 @@ void QXSceneFile::AddObjectArray(const QXObjectId* ids, int count, std::uint32_t
 
 bool QXSceneFile::AddIncludedFile(JxString& name, int pathCategory)
 {
-    if (name.IsEmpty() || (pathCategory >= 0 &&
-                           context->GetPathManager()->ResolveFileName(name, pathCategory) != QXResults::Ok))
+    const bool isLookedFor = pathCategory >= 0;
+    if (name.IsEmpty() ||
+        (isLookedFor && context->GetPathManager()->ResolveFileName(name, pathCategory) != QXResults::Ok))
+        return false;
+    // What was found may be an address, and the sizes of included files are 31-bit numbers.
+    JxFile file;
+    const bool isOpen = file.Open(name.CStr(), JxFileMode::Read);
+    if (isOpen ? file.Size() > std::numeric_limits<std::int32_t>::max() : isLookedFor)
         return false;
     // The file keeps names without their folders, so two of one name would become one.
     const JxStringRef added = QXFileNameIn(name.CStr());
@@ -316,6 +334,46 @@ bool QXSceneFile::AddIncludedFile(JxString& name, int pathCategory)
     }
     includedFiles.PushBack(name);
     return true;
+}
+
+void QXSceneFile::AddMediaFile(const JxString& fileName, int pathCategory, bool isWanted)
+{
+    JxString name = fileName;
+    context->GetPathManager()->ResolveFileName(name, pathCategory);
+    if (name.IsEmpty() || (!isWanted && !context->GetPathManager()->IsTemporary(name.CStr())) ||
+        AddIncludedFile(name, pathCategory) ||
+        std::find(includedFiles.begin(), includedFiles.end(), name) != includedFiles.end())
+        return;
+    JxString report;
+    report.PrintFormatted("The file %s can not be included", fileName.CStr());
+    context->OutputToConsole(report.CStr(), true);
+}
+
+bool QXSceneFile::CanReferToPicture(const JxString& fileName)
+{
+    if (context->GetPathManager()->IsTemporary(fileName.CStr()))
+        return false;
+    if (!pictureFiles.has_value())
+        ListPictureFiles();
+    const auto found = pictureFiles->find(BareName(fileName));
+    return found == pictureFiles->end() || found->second == fileName;
+}
+
+void QXSceneFile::ListPictureFiles()
+{
+    pictureFiles.emplace();
+    for (const QXSceneFileObject& entry : entries) {
+        const auto* const media = dynamic_cast<const QXMediaObject*>(context->GetObject(entry.id));
+        if (media == nullptr || entry.isReference)
+            continue;
+        for (JxString& name : media->GetPictureFiles()) {
+            if (context->GetPathManager()->ResolveFileName(name, QXPathManager::BitmapPaths) != QXResults::Ok)
+                continue;
+            const auto [place, isNew] = pictureFiles->try_emplace(BareName(name), name);
+            if (!isNew && place->second != name)
+                place->second = "";
+        }
+    }
 }
 
 int QXSceneFile::FindFileIndex(QXObjectId id) const

@@ -7,7 +7,10 @@
 #include "mathlib/containers/JxString.h"
 #include "mathlib/containers/QXGuid.h"
 
+#include <map>
 #include <memory>
+#include <optional>
+#include <string>
 #include <vector>
 
 /// One entry of a scene file's object table. Its place in the table is the object's file index.
@@ -84,8 +87,15 @@ public:
     void AddObjectArray(const QXObjectId* ids, int count, std::uint32_t saveFlags);
 
     /// Appends a file to the scene file. With a path category the name is looked up there first and replaced
-    /// by what was found; -1 for none. False when the file isn't found or one of that name is already there.
+    /// by what was found; -1 for none. False when there is no such file, when it is too long, and when one of
+    /// that name is already there.
     bool AddIncludedFile(JxString& fileName, int pathCategory);
+    /// For what only its file holds, as sounds and movies: includes the file if its object wants that, or if
+    /// it would end with this engine context. Names on the console what can't come along.
+    void AddMediaFile(const JxString& fileName, int pathCategory, bool isWanted);
+    /// Whether the file's name is enough to find its picture again: the file stays, and no other picture of
+    /// this scene file comes from one of the same name.
+    bool CanReferToPicture(const JxString& fileName);
 
     /// Writes the file.
     QXResult CompleteSave();
@@ -128,6 +138,7 @@ private:
     void NoteObject(QXObject* object);
     void EndSave();
     void TellOfScripts();
+    void ListPictureFiles();
     void SaveObjects();
     void SaveManagers();
     QXResult WriteFile();
@@ -139,6 +150,9 @@ private:
     JxArray<QXPluginDependency> pluginDependencies;
     JxArray<JxArray<int>> indicesByClass;
     JxArray<JxString> includedFiles;
+    /// The objects' picture files by their names without folders, once somebody has asked; empty where two
+    /// files share one.
+    std::optional<std::map<std::string, JxString>> pictureFiles;
     QXSceneFileHeader lastHeader;
     std::uint32_t saveFlags = 0;
     std::uint32_t productBuild = 0x04001000;

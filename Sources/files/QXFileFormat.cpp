@@ -157,7 +157,7 @@ bool QXWriteIncludedFile(QXStreamWriter& stream, const JxString& fileName)
     JxFile file;
     std::int64_t left = file.Open(fileName.CStr(), JxFileMode::Read) ? file.Size() : 0;
     if (left > std::numeric_limits<std::int32_t>::max())
-        left = 0;
+        return false;
 
     std::uint8_t word[WordSize];
     const auto writeWord = [&](std::int64_t value) {
@@ -171,10 +171,7 @@ bool QXWriteIncludedFile(QXStreamWriter& stream, const JxString& fileName)
     const auto piece = std::make_unique<std::uint8_t[]>(PieceSize);
     while (left > 0) {
         const int count = static_cast<int>(std::min<std::int64_t>(left, PieceSize));
-        // The size stands in the file already: what can't be read is filled with zeros.
-        if (file.Read(piece.get(), count) != count)
-            std::fill_n(piece.get(), count, std::uint8_t{0});
-        if (stream.Write(piece.get(), count) == 0)
+        if (file.Read(piece.get(), count) != count || stream.Write(piece.get(), count) == 0)
             return false;
         left -= count;
     }

@@ -35,5 +35,6 @@ std::unique_ptr<QXMemoryBufferParser> QXBuildDataBuffer(const QXSceneFileSizes& 
                                                         std::vector<QXSceneFileObject>& entries,
                                                         JxArray<QXSceneFileManager>& managers);
 
-/// Appends a file to the scene file, with size 0 when it can't be read; false when not all of it was written.
+/// Appends a file to the scene file, with size 0 when it can't be opened; false when not all of it was read
+/// and written.
 bool QXWriteIncludedFile(QXStreamWriter& stream, const JxString& fileName);

@@ -106,6 +106,11 @@ void QXPathManager::GetTemporaryFolder(JxString& out)
     out = temporaryFolder;
 }
 
+bool QXPathManager::IsTemporary(const char* name) const
+{
+    return !temporaryFolder.IsEmpty() && StartsWith(name, temporaryFolder.CStr());
+}
+
 void QXPathManager::AddFilePackage(std::unique_ptr<JxFilePackage> package)
 {
     packages.PushBack(std::move(package));

@@ -32,6 +32,8 @@ public:
 
     /// Made on the first call, for this context alone, and deleted with it.
     void GetTemporaryFolder(JxString& out);
+    /// Whether the file goes with the temporary folder.
+    bool IsTemporary(const char* name) const;
 
     /// Replaces the name by one that can be opened. -22 for an empty name, -11 when nothing is found. A start
     /// index searches only the category's paths from that one on.

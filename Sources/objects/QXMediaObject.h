@@ -1,12 +1,15 @@
 #pragma once
 
 #include "Sources/pictures/QXBitmapSettings.h"
+#include "mathlib/containers/JxString.h"
 #include "mathlib/containers/QXGuid.h"
+
+#include <vector>
 
 class QXDataReader;
 
 /// What the engine core asks of textures, sprites and wave sounds, whose classes it doesn't know: which
-/// reader plug-ins a file that holds them needs.
+/// reader plug-ins and which other files a scene file that holds them needs.
 class QXMediaObject
 {
 public:
@@ -18,6 +21,9 @@ public:
 
     /// The reader of the object's own settings, for saves in a format of its own.
     virtual QXGuid GetPictureReaderGuid() const { return {}; }
+
+    /// The names of the files that its pictures come from.
+    virtual std::vector<JxString> GetPictureFiles() const { return {}; }
 
 protected:
     ~QXMediaObject() = default;

@@ -27,10 +27,8 @@ std::unique_ptr<QXChunk> QXSound::SaveState(QXSceneFile* file, std::uint32_t fla
     chunk->AbsorbChunk(std::move(base));
 
     const int option = saveOption == FollowsEngineSetting ? GetContext()->GetSoundSaveOptions() : +saveOption;
-    if (file != nullptr && option == IncludesFile) {
-        JxString included = fileName;
-        file->AddIncludedFile(included, QXPathManager::SoundPaths);
-    }
+    if (file != nullptr)
+        file->AddMediaFile(fileName, QXPathManager::SoundPaths, option == IncludesFile);
     chunk->BeginSection(FileSection);
     chunk->PutInt(saveOption);
     JxString stored = fileName;

@@ -224,6 +224,24 @@ TEST_F(QXSoundTest, IncludesItsFileInSceneFilesWhenTheSettingSaysSo)
     const auto chunk = SceneFileReader::ReadChunk(read.Find(QXClassIds::WaveSound, "Sound")->state);
     ASSERT_TRUE(chunk->FindSection(FileSection));
     EXPECT_EQ(chunk->FetchInt(), 2);
+
+    // What can't come along is named, once for each file.
+    const TempFolder grass;
+    const std::string other = grass.Write("ding.fakesound", "other data");
+    console.clear();
+    ASSERT_EQ(SaveObjects(folder.File("with.zko"), {sound, Make(name.c_str()), Make(other.c_str())}), 0);
+    EXPECT_EQ(console, "The file " + other + " can not be included\n");
+
+    // What came with a file goes on with it.
+    context->GetVariableManager()->SetIntValue("File Options/Sounds", 0);
+    JxString temporary;
+    context->GetPathManager()->GetTemporaryFolder(temporary);
+    const std::string arrived = std::string(temporary.CStr()) + "/arrived.fakesound";
+    std::ofstream(arrived) << "sound data";
+    ASSERT_EQ(SaveObjects(folder.File("on.zko"), {sound, Make(arrived.c_str())}), 0);
+    const SceneFileReader passedOn(folder.File("on.zko"));
+    ASSERT_EQ(passedOn.includedFiles.size(), 1u);
+    EXPECT_EQ(passedOn.includedFiles[0].name, "arrived.fakesound");
 }
 
 TEST_F(QXSoundTest, ForgetsADeletedAttachedObject)
