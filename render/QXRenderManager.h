@@ -34,6 +34,8 @@ public:
     /// rasterizer.
     virtual int AllocateObjectIndex(std::uint32_t kind) = 0;
     virtual void FreeObjectIndex(int index, std::uint32_t kind) = 0;
+    /// Deletes what all rasterizer contexts hold under the index.
+    virtual void DeleteObjects(int index, std::uint32_t kind) = 0;
 
     virtual QXRenderSettings& GetSettings() = 0;
 

@@ -59,6 +59,7 @@ public:
 
     int AllocateObjectIndex(std::uint32_t kind) override;
     void FreeObjectIndex(int index, std::uint32_t kind) override;
+    void DeleteObjects(int index, std::uint32_t kind) override;
 
     // Settings
 

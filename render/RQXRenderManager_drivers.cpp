@@ -150,3 +150,9 @@ void RQXRenderManager::FreeObjectIndex(int index, std::uint32_t kind)
     if (!drivers.IsEmpty())
         drivers[0].rasterizer->FreeObjectIndex(index, kind, true);
 }
+
+void RQXRenderManager::DeleteObjects(int index, std::uint32_t kind)
+{
+    if (!drivers.IsEmpty())
+        drivers[0].rasterizer->DeleteObject(index, kind);
+}

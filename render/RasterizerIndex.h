@@ -34,6 +34,13 @@ public:
 
     operator int() const { return index; }
 
+    /// In all rasterizer contexts.
+    void DeleteObjects() const
+    {
+        if (QXRenderManager* const manager = index != 0 ? QXGetRenderManager(context) : nullptr)
+            manager->DeleteObjects(index, kind);
+    }
+
 private:
     void Swap(RasterizerIndex& other) noexcept
     {

@@ -7,13 +7,16 @@
 #include "mathlib/pictures/JxPixelConverter.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <limits>
+#include <string_view>
 
 namespace {
 
 constexpr std::uint32_t AlphaMask = 0xFF000000;
 constexpr std::uint32_t OpaqueBlack = AlphaMask;
+constexpr std::uint32_t Opaque = 0xFF;
 /// Colours are compared without the lowest bit of each channel.
 constexpr std::uint32_t KeyColorMask = 0xFEFEFE;
 /// Pixels on a side of what compressed pictures consist of.
@@ -44,7 +47,41 @@ bool Has32BitPixels(const JxImageDesc& image)
     return image.image != nullptr && image.bitsPerPixel == 32 && image.width > 0 && image.height > 0;
 }
 
+std::size_t HashOf(const QXPicture& picture)
+{
+    const auto* const bytes = reinterpret_cast<const char*>(picture.pixels.get());
+    return std::hash<std::string_view>()({bytes, static_cast<std::size_t>(picture.Size())});
+}
+
+/// Never the same twice, so that a number goes on standing for one content where pictures are copied and
+/// exchanged.
+std::uint64_t NumberChange()
+{
+    static std::atomic<std::uint64_t> last = 0;
+    return ++last;
+}
+
 } // namespace
+
+bool QXBitmapData::QXBitmapSlot::IsAsLoaded() const
+{
+    return !picture.IsEmpty() && file.contentHash.has_value() && *file.contentHash == HashOf(picture);
+}
+
+void QXBitmapData::QXBitmapSlot::NotePicture()
+{
+    file.contentHash = HashOf(picture);
+}
+
+void QXBitmapData::QXBitmapSlot::ChangeForm(QXPicture&& changed)
+{
+    const bool wasAsLoaded = IsAsLoaded();
+    file.isResized = file.isResized || changed.desc.width != picture.desc.width ||
+                     changed.desc.height != picture.desc.height;
+    picture = std::move(changed);
+    if (wasAsLoaded)
+        NotePicture();
+}
 
 QXBitmapData::QXBitmapData(QXEngineContext* context) : context(context)
 {}
@@ -71,7 +108,7 @@ void QXBitmapData::CopyPictures(const QXBitmapData& source)
     }
     slots.clear();
     for (const QXBitmapSlot& slot : source.slots)
-        slots.push_back({QXCopyPicture(slot.picture), slot.fileName});
+        slots.push_back({QXCopyPicture(slot.picture), slot.file});
     saveFormat = QXCopyBitmapSettings(source.saveFormat.get());
     state = source.state;
 }
@@ -120,7 +157,7 @@ bool QXBitmapData::SelectSlot(int index)
         state.currentSlot = index;
         // All faces of a cube map and all slices of a volume are shown together.
         if ((state.flags & (QXBitmapDataFlags::CubeMap | QXBitmapDataFlags::Volume)) == 0)
-            state.flags |= QXBitmapDataFlags::Changed;
+            AddBitmapFlags(QXBitmapDataFlags::Changed);
     }
     return true;
 }
@@ -129,20 +166,21 @@ bool QXBitmapData::SelectSlot(int index)
 void QXBitmapData::KeepCurrentSlotInside()
 {
     if (slots.empty())
-        state.flags |= QXBitmapDataFlags::Invalid;
+        AddBitmapFlags(QXBitmapDataFlags::Invalid);
     if (state.currentSlot == 0 || HasSlot(state.currentSlot))
         return;
     state.currentSlot = std::max(static_cast<int>(slots.size()) - 1, 0);
-    state.flags |= QXBitmapDataFlags::Changed;
+    AddBitmapFlags(QXBitmapDataFlags::Changed);
 }
 
-/// Forgets slots, movie and size.
 void QXBitmapData::DropPictures()
 {
     movie.reset();
     slots.clear();
     KeepCurrentSlotInside();
-    SetImageSize(-1, -1);
+    state.width = state.height = -1;
+    HoldIn(state.storedPixelFormat);
+    AddBitmapFlags(QXBitmapDataFlags::Changed | QXBitmapDataFlags::FormatChanged);
 }
 
 bool QXBitmapData::SetSlotCount(int count)
@@ -161,7 +199,7 @@ bool QXBitmapData::RemoveSlot(int index)
     slots.erase(slots.begin() + index);
     KeepCurrentSlotInside();
     if (index <= state.currentSlot)
-        state.flags |= QXBitmapDataFlags::Changed;
+        AddBitmapFlags(QXBitmapDataFlags::Changed);
     return true;
 }
 
@@ -176,30 +214,22 @@ bool QXBitmapData::SetSlotFileName(int index, const char* name)
         return false;
     if (!HasSlot(index)) {
         slots.resize(index + 1);
-        state.flags &= ~QXBitmapDataFlags::Invalid;
-        state.flags |= QXBitmapDataFlags::Changed;
+        RemoveBitmapFlags(QXBitmapDataFlags::Invalid);
+        AddBitmapFlags(QXBitmapDataFlags::Changed);
     }
-    slots[index].fileName = name;
+    slots[index].file = {name, {}, false};
     return true;
 }
 
 const char* QXBitmapData::SlotFileName(int index) const
 {
-    return HasSlot(index) ? slots[index].fileName.CStr() : nullptr;
+    return HasSlot(index) ? slots[index].file.name.CStr() : nullptr;
 }
 
 std::uint8_t* QXBitmapData::SlotPixels(int index)
 {
     QXBitmapSlot* const slot = FindSlot(index);
-    if (slot == nullptr || slot->picture.IsEmpty())
-        return nullptr;
-    // Size and format may have changed since the picture was made.
-    QXPicture& picture = slot->picture;
-    if (picture.desc.width != state.width || picture.desc.height != state.height)
-        picture = {};
-    else if (picture.Format() != SlotFormat())
-        picture = QXConvertPicture(picture.desc, SlotFormat());
-    return picture.pixels.get();
+    return slot != nullptr ? slot->picture.pixels.get() : nullptr;
 }
 
 bool QXBitmapData::HasSlotPixels(int index) const
@@ -247,51 +277,98 @@ std::uint32_t QXBitmapData::PixelAt(int column, int row, int index) const
     return converted.IsEmpty() ? 0 : std::uint32_t{Pixel(converted.desc, column, row)};
 }
 
-JxPixelFormat QXBitmapData::SlotFormat() const
+std::uint32_t QXBitmapData::ShownAlphaAt(int column, int row, int slot) const
 {
-    const bool isFree = state.storageMode == QXBitmapStorageMode::VideoShadow ||
-                        (state.storageMode != QXBitmapStorageMode::Procedural && KeepsOriginalFiles());
-    const bool isUsable = isFree && QXPictureSize(1, 1, state.currentPixelFormat) != 0;
-    return isUsable ? state.currentPixelFormat : +JxPixelFormats::Argb8888;
+    if (!HasSlotPixels(slot))
+        return Opaque;
+    const std::uint32_t pixel = PixelAt(column, row, slot);
+    if (!IsKeyColorEnabled())
+        return pixel >> 24;
+    return IsKeyColor(pixel) ? 0 : Opaque;
 }
 
 void QXBitmapData::DescribeSlotImage(JxImageDesc& image) const
 {
     image = {};
-    JxImageDescForPixelFormat(SlotFormat(), image);
+    JxImageDescForPixelFormat(state.currentPixelFormat, image);
     image.width = state.width;
     image.height = state.height;
     image.bytesPerLine = static_cast<int>(std::int64_t{state.width} * image.bitsPerPixel / 8);
 }
 
-/// For pictures that aren't compressed: only readers make those that are.
-void QXBitmapData::LeaveCompressedFormat()
+// How pictures are held
+
+/// The format in which pictures can be held of which one is wanted: 32-bit ARGB where the storage mode leaves
+/// no choice, or where a picture in memory would lose by the wanted one. That of a slot that is about to get
+/// another doesn't count.
+JxPixelFormat QXBitmapData::FindSafeFormat(JxPixelFormat wanted, int replacedSlot) const
 {
-    if (IsBlockCompressed(SlotFormat()))
-        state.currentPixelFormat = JxPixelFormats::Argb8888;
+    if (state.storageMode == QXBitmapStorageMode::Procedural || QXPictureSize(1, 1, wanted) == 0)
+        return JxPixelFormats::Argb8888;
+    for (int i = 0; i < static_cast<int>(slots.size()); ++i) {
+        const QXPicture& picture = slots[i].picture;
+        if (i != replacedSlot && !picture.IsEmpty() && !QXHoldsAllOf(wanted, picture.Format()))
+            return JxPixelFormats::Argb8888;
+    }
+    return wanted;
+}
+
+/// Brings all pictures into the format that is safe for them. False, with nothing changed, when one can't be
+/// converted.
+bool QXBitmapData::HoldIn(JxPixelFormat wanted)
+{
+    const JxPixelFormat format = FindSafeFormat(wanted);
+    std::vector<QXPicture> converted(slots.size());
+    for (std::size_t i = 0; i < slots.size(); ++i) {
+        const QXPicture& picture = slots[i].picture;
+        if (picture.IsEmpty() || picture.Format() == format)
+            continue;
+        converted[i] = LoadWholePicture(slots[i], format);
+        if (converted[i].IsEmpty())
+            converted[i] = QXConvertPicture(picture.desc, format);
+        if (converted[i].IsEmpty())
+            return false;
+    }
+    for (std::size_t i = 0; i < slots.size(); ++i)
+        if (!converted[i].IsEmpty())
+            slots[i].ChangeForm(std::move(converted[i]));
+    state.currentPixelFormat = format;
+    return true;
 }
 
 /// Whether the size of the pictures follows that of a new one in the slot.
 bool QXBitmapData::TakesSizeOf(int slot) const
 {
-    return (state.flags & QXBitmapDataFlags::Invalid) != 0 || (slots.size() <= 1 && slot == 0) ||
+    for (int i = 0; i < static_cast<int>(slots.size()); ++i)
+        if (i != slot && !slots[i].picture.IsEmpty())
+            return false;
+    return HasBitmapFlags(QXBitmapDataFlags::Invalid) || (slots.size() <= 1 && slot == 0) ||
            state.width < 0 || state.height < 0;
 }
 
-/// Puts a picture into a slot, which is added where it is missing.
-bool QXBitmapData::PutPicture(int slot, QXPicture&& picture)
+/// Puts a picture into a slot, which is added where it is missing, and brings all into the format.
+bool QXBitmapData::PutPicture(int slot, QXPicture&& picture, JxPixelFormat format)
 {
-    const JxImageDesc& desc = picture.desc;
-    const bool hasSize = desc.width == state.width && desc.height == state.height;
-    if (picture.IsEmpty() || slot < 0 || (movie != nullptr && slot != 0) || (!hasSize && !TakesSizeOf(slot)))
+    const int width = picture.desc.width;
+    const int height = picture.desc.height;
+    const bool hasOtherSize = width != state.width || height != state.height;
+    if (picture.IsEmpty() || slot < 0 || (movie != nullptr && slot != 0) ||
+        (hasOtherSize && !TakesSizeOf(slot)))
         return false;
-    state.width = desc.width;
-    state.height = desc.height;
+    const std::size_t countBefore = slots.size();
     if (!HasSlot(slot))
         slots.resize(slot + 1);
-    slots[slot].picture = std::move(picture);
-    state.flags &= ~QXBitmapDataFlags::Invalid;
-    state.flags |= QXBitmapDataFlags::Changed;
+    std::swap(slots[slot].picture, picture);
+    if (!HoldIn(format)) {
+        std::swap(slots[slot].picture, picture);
+        slots.resize(countBefore);
+        return false;
+    }
+    slots[slot].file = {slots[slot].file.name, {}, false};
+    state.width = width;
+    state.height = height;
+    RemoveBitmapFlags(QXBitmapDataFlags::Invalid);
+    AddBitmapFlags(QXBitmapDataFlags::Changed | (hasOtherSize ? +QXBitmapDataFlags::FormatChanged : 0));
     return true;
 }
 
@@ -301,26 +378,72 @@ bool QXBitmapData::CreateSlotImage(int newWidth, int newHeight, int /*bitsPerPix
         return false;
     if (newWidth <= 0 || newHeight <= 0) {
         if (TakesSizeOf(slot))
-            state.flags |= QXBitmapDataFlags::Invalid;
+            AddBitmapFlags(QXBitmapDataFlags::Invalid);
         return false;
     }
-    LeaveCompressedFormat();
-    QXPicture picture(newWidth, newHeight, SlotFormat());
+    // Compressed pictures can't be painted.
+    const JxPixelFormat format =
+        IsBlockCompressed(state.currentPixelFormat) ? +JxPixelFormats::Argb8888 : state.currentPixelFormat;
+    QXPicture picture(newWidth, newHeight, format);
     if (picture.IsEmpty())
         return false;
     std::memset(picture.pixels.get(), 0, picture.Size());
-    JxFillImageAlpha(picture.desc, 0xFF);
-    return PutPicture(slot, std::move(picture));
+    JxFillImageAlpha(picture.desc, Opaque);
+    return PutPicture(slot, std::move(picture), format);
 }
 
 bool QXBitmapData::SetSlotImage(int slot, QXPicture&& picture)
 {
-    if (picture.IsEmpty())
+    return PutPicture(slot, std::move(picture), state.currentPixelFormat);
+}
+
+void QXBitmapData::SetImageSize(int newWidth, int newHeight)
+{
+    const bool hasPixels =
+        std::ranges::any_of(slots, [](const QXBitmapSlot& slot) { return !slot.picture.IsEmpty(); });
+    if (hasPixels)
+        return;
+    state.width = newWidth;
+    state.height = newHeight;
+}
+
+bool QXBitmapData::Resize(int newWidth, int newHeight)
+{
+    if (movie != nullptr || slots.empty() || state.width <= 0 || state.height <= 0 || newWidth <= 0 ||
+        newHeight <= 0)
         return false;
-    if (picture.Format() == SlotFormat())
-        return PutPicture(slot, std::move(picture));
-    LeaveCompressedFormat();
-    return PutPicture(slot, QXConvertPicture(picture.desc, SlotFormat()));
+    if (newWidth == state.width && newHeight == state.height)
+        return true;
+    if (state.storageMode == QXBitmapStorageMode::Discard) {
+        if (context != nullptr)
+            context->OutputToConsole(
+                "Image can not be resized in discard mode. Resize the source image file.", true);
+        return false;
+    }
+
+    std::vector<QXPicture> resized;
+    for (int i = 0; i < static_cast<int>(slots.size()); ++i) {
+        BringBackPixels(i);
+        QXPicture picture(newWidth, newHeight, JxPixelFormats::Argb8888);
+        if (picture.IsEmpty())
+            return false;
+        const QXPicture& old = slots[i].picture;
+        const QXPicture converted = old.IsEmpty() || old.Format() == JxPixelFormats::Argb8888
+                                        ? QXPicture()
+                                        : QXConvertPicture(old.desc, JxPixelFormats::Argb8888);
+        if (!JxResizeImage(converted.IsEmpty() ? old.desc : converted.desc, picture.desc))
+            for (int row = 0; row < newHeight; ++row)
+                for (int column = 0; column < newWidth; ++column)
+                    Pixel(picture.desc, column, row) = OpaqueBlack;
+        resized.push_back(std::move(picture));
+    }
+    for (std::size_t i = 0; i < slots.size(); ++i)
+        slots[i].ChangeForm(std::move(resized[i]));
+    state.width = newWidth;
+    state.height = newHeight;
+    state.currentPixelFormat = JxPixelFormats::Argb8888;
+    AddBitmapFlags(QXBitmapDataFlags::Changed | QXBitmapDataFlags::FormatChanged);
+    return true;
 }
 
 // Settings
@@ -343,38 +466,21 @@ bool QXBitmapData::KeepsOriginalFiles() const
     return mode == QXBitmapSaveMode::ReferenceFiles || mode == QXBitmapSaveMode::IncludeFiles;
 }
 
-/// Frees the pixels of the current slot if they can be loaded again.
-void QXBitmapData::DropReloadablePixels()
-{
-    QXBitmapSlot* const slot = FindSlot(state.currentSlot);
-    if (slot != nullptr && !slot->fileName.IsEmpty())
-        slot->picture = {};
-}
-
 bool QXBitmapData::SetStorageMode(QXBitmapStorageMode mode)
 {
     if (mode == state.storageMode)
         return false;
     state.storageMode = mode;
-    if (movie == nullptr && mode == QXBitmapStorageMode::Discard && context != nullptr)
+    if (movie == nullptr && mode == QXBitmapStorageMode::Discard)
         for (QXBitmapSlot& slot : slots)
-            ResolveFileName(slot.fileName);
-    if (!KeepsOriginalFiles())
-        return false;
-    DropReloadablePixels();
-    state.flags |= QXBitmapDataFlags::Changed | QXBitmapDataFlags::FormatChanged;
-    return true;
-}
-
-/// False, with the name unchanged, when there is no such file.
-bool QXBitmapData::ResolveFileName(JxString& name) const
-{
-    JxString resolved = name;
-    if (context == nullptr ||
-        context->GetPathManager()->ResolveFileName(resolved, QXPathManager::BitmapPaths) != 0)
-        return false;
-    name = resolved;
-    return true;
+            ResolveFileName(slot.file.name);
+    const bool keepsFiles = KeepsOriginalFiles();
+    if (keepsFiles)
+        DropReloadablePixels(state.currentSlot);
+    HoldIn(state.storedPixelFormat);
+    if (keepsFiles)
+        AddBitmapFlags(QXBitmapDataFlags::Changed | QXBitmapDataFlags::FormatChanged);
+    return keepsFiles;
 }
 
 void QXBitmapData::SetStoredPixelFormat(JxPixelFormat format)
@@ -382,55 +488,62 @@ void QXBitmapData::SetStoredPixelFormat(JxPixelFormat format)
     if (format == state.storedPixelFormat)
         return;
     state.storedPixelFormat = format;
-    state.flags |= QXBitmapDataFlags::Changed | QXBitmapDataFlags::FormatChanged;
     if (KeepsOriginalFiles() && state.storageMode != QXBitmapStorageMode::Procedural)
-        DropReloadablePixels();
+        DropReloadablePixels(state.currentSlot);
+    HoldIn(format);
+    AddBitmapFlags(QXBitmapDataFlags::Changed | QXBitmapDataFlags::FormatChanged);
 }
 
-void QXBitmapData::SetImageSize(int newWidth, int newHeight)
+void QXBitmapData::AddBitmapFlags(std::uint32_t bits)
 {
-    state.width = newWidth;
-    state.height = newHeight;
+    state.flags |= bits;
+    if ((bits & (QXBitmapDataFlags::Changed | QXBitmapDataFlags::FormatChanged)) != 0)
+        state.changes.content = NumberChange();
+    if ((bits & QXBitmapDataFlags::FormatChanged) != 0)
+        state.changes.format = state.changes.content;
 }
 
 bool QXBitmapData::MarkChanged(int /*slot*/)
 {
-    state.flags |= QXBitmapDataFlags::Changed;
+    AddBitmapFlags(QXBitmapDataFlags::Changed);
     return true;
 }
 
 void QXBitmapData::SetKeyColor(std::uint32_t color)
 {
     if (IsKeyColorEnabled() && color != state.keyColor)
-        state.flags |= QXBitmapDataFlags::Changed;
+        AddBitmapFlags(QXBitmapDataFlags::Changed);
     state.keyColor = color;
 }
 
 void QXBitmapData::EnableKeyColor(bool on)
 {
-    if (!on)
-        state.flags &= ~QXBitmapDataFlags::KeyColor;
-    else if (!IsKeyColorEnabled())
-        state.flags |= QXBitmapDataFlags::KeyColor | QXBitmapDataFlags::Changed;
+    if (on == IsKeyColorEnabled())
+        return;
+    state.flags ^= QXBitmapDataFlags::KeyColor;
+    AddBitmapFlags(QXBitmapDataFlags::Changed);
+}
+
+bool QXBitmapData::IsKeyColor(std::uint32_t pixel) const
+{
+    return (pixel & KeyColorMask) == (state.keyColor & KeyColorMask);
 }
 
 void QXBitmapData::ApplyKeyColor(const JxImageDesc& image) const
 {
     if (!Has32BitPixels(image))
         return;
-    const std::uint32_t key = state.keyColor & KeyColorMask;
     for (int row = 0; row < image.height; ++row) {
         for (int column = 0; column < image.width; ++column) {
             Pixel pixel(image, column, row);
-            const std::uint32_t color = pixel & KeyColorMask;
-            pixel = color == key ? color : color | AlphaMask;
+            pixel = (pixel & KeyColorMask) | (IsKeyColor(pixel) ? 0 : AlphaMask);
         }
     }
 }
 
 void QXBitmapData::ClearBorderAlpha(const JxImageDesc& image)
 {
-    state.flags |= QXBitmapDataFlags::BorderCleared;
+    AddBitmapFlags(QXBitmapDataFlags::BorderCleared);
     if (!Has32BitPixels(image))
         return;
     const auto clear = [&](int column, int row) {
@@ -447,45 +560,6 @@ void QXBitmapData::ClearBorderAlpha(const JxImageDesc& image)
     }
 }
 
-bool QXBitmapData::Resize(int newWidth, int newHeight)
-{
-    if (movie != nullptr || slots.empty() || state.width <= 0 || state.height <= 0 || newWidth <= 0 ||
-        newHeight <= 0)
-        return false;
-    if (newWidth == state.width && newHeight == state.height)
-        return true;
-    if (state.storageMode == QXBitmapStorageMode::Discard) {
-        if (context != nullptr)
-            context->OutputToConsole(
-                "Image can not be resized in discard mode. Resize the source image file.", true);
-        return false;
-    }
-
-    std::vector<QXPicture> resized;
-    for (int i = 0; i < static_cast<int>(slots.size()); ++i) {
-        // Pixels are dropped while they can be loaded again.
-        if (!HasSlotPixels(i) && KeepsOriginalFiles())
-            LoadSlotFile(i);
-        QXPicture picture(newWidth, newHeight, JxPixelFormats::Argb8888);
-        if (picture.IsEmpty())
-            return false;
-        const QXPicture& old = slots[i].picture;
-        const QXPicture converted = old.IsEmpty() || old.Format() == JxPixelFormats::Argb8888
-                                        ? QXPicture()
-                                        : QXConvertPicture(old.desc, JxPixelFormats::Argb8888);
-        if (!JxResizeImage(converted.IsEmpty() ? old.desc : converted.desc, picture.desc))
-            for (int row = 0; row < newHeight; ++row)
-                for (int column = 0; column < newWidth; ++column)
-                    Pixel(picture.desc, column, row) = OpaqueBlack;
-        resized.push_back(std::move(picture));
-    }
-    for (std::size_t i = 0; i < slots.size(); ++i)
-        slots[i].picture = std::move(resized[i]);
-    SetImageSize(newWidth, newHeight);
-    state.flags |= QXBitmapDataFlags::Changed;
-    return true;
-}
-
 int QXBitmapData::PictureMemorySize() const
 {
     constexpr int BytesPerBlock = 16;
@@ -495,7 +569,7 @@ int QXBitmapData::PictureMemorySize() const
     const std::int64_t slotCount = static_cast<std::int64_t>(slots.size());
     std::int64_t size = 0;
     if (movie != nullptr) {
-        size = QXPictureSize(state.width, state.height, SlotFormat());
+        size = QXPictureSize(state.width, state.height, state.currentPixelFormat);
     } else if (context != nullptr && context->IsSaving()) {
         if (!KeepsOriginalFiles() && state.width > 0 && state.height > 0)
             size = std::int64_t{state.width} * state.height * BytesPerPixel * slotCount;

@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 class QXMovieReader;
@@ -18,10 +19,10 @@ struct QXBitmapDataFlags
     {
         Invalid = 0x01,       ///< there is no usable picture
         KeyColor = 0x02,      ///< pixels of the key colour are transparent
-        Changed = 0x04,       ///< the owner refreshes what it derived from the pixels
+        Changed = 0x04,       ///< since the last copy into video memory
         BorderCleared = 0x08, ///< the outermost pixels are transparent
         CubeMap = 0x10,       ///< the slots are the six faces of a cube map
-        FormatChanged = 0x20, ///< the owner makes its video copy anew
+        FormatChanged = 0x20, ///< a copy in video memory has to be made anew
         VideoHint = 0x40,     ///< handed on to the rasterizer, as QXRasterizerObjectFlags::BitmapFlag40
         Volume = 0x80,        ///< the slots are the slices of a volume
         TexelCoordinates = 0x100,
@@ -32,7 +33,7 @@ struct QXBitmapDataFlags
 enum class QXBitmapStorageMode : std::int32_t
 {
     Procedural = 0,  ///< as 32-bit ARGB
-    VideoShadow = 1, ///< in the stored pixel format
+    VideoShadow = 1, ///< in the stored pixel format, where no picture loses by it
     Discard = 2,     ///< only while they are needed; the original files are loaded again
 };
 
@@ -46,8 +47,12 @@ struct QXBitmapSectionTags
     std::uint32_t legacyImages = 0; ///< only read
 };
 
-/// The pictures of a texture or a sprite: a list of slots, which all have one size, or a movie. Knows how
-/// they are held in memory and how they are saved, and loads them through the reader plug-ins.
+/// The pictures of a texture or a sprite: a list of slots, which all have one size and one pixel format, or a
+/// movie. Decides how they are held in memory and how they are saved, and loads them through the reader
+/// plug-ins.
+///
+/// No change of format, storage mode or save mode costs a picture that no file has: it stays in memory, and
+/// whole.
 ///
 /// A slot index that is out of range means the current slot where an operation says so. Operations answer
 /// false when they refuse, and then change nothing.
@@ -72,6 +77,8 @@ public:
     bool SetSlotCount(int count);
     bool RemoveSlot(int index);
     bool ClearSlots();
+    /// Forgets slots, movie and size.
+    void DropPictures();
 
     /// Adds slots up to the index. The file isn't loaded.
     bool SetSlotFileName(int index, const char* name);
@@ -84,8 +91,17 @@ public:
     bool HasSlotPixels(int index) const;
     /// Out of range: current slot.
     bool FreeSlotPixels(int index);
+    /// Frees the pixels if the slot's file can bring them back and picking doesn't need them. Out of range:
+    /// current slot.
+    void DropReloadablePixels(int index);
+    /// Loads pixels that are out of memory from the slot's file, in the wanted format where it may be chosen.
+    /// False when there are none afterwards. Out of range: current slot.
+    bool BringBackPixels(int index, const JxImageDesc* wanted = nullptr);
     /// 32-bit ARGB; 0 where there is no pixel. Negative: current slot.
     std::uint32_t PixelAt(int column, int row, int slot) const;
+    /// The alpha that the pixel is shown with, which the key colour may decide. What isn't in memory counts
+    /// as opaque.
+    std::uint32_t ShownAlphaAt(int column, int row, int slot) const;
 
     /// Gives the slot an opaque black picture in the format of DescribeSlotImage, whatever the depth. The
     /// first picture decides the size of all others.
@@ -102,6 +118,8 @@ public:
     bool LoadSlotFile(int slot, const JxImageDesc* wanted = nullptr);
     /// Sets the name and loads the file.
     bool LoadSlot(const char* fileName, int slot);
+    /// Takes the file in place of all pictures, and leaves it to the drawing to load it.
+    void TakeFile(const char* fileName, int slotCount);
     /// Answers what the reader answers, 0 without reader or pixels. The save format brings its own extension.
     int SaveSlotToFile(const char* fileName, int slot, bool useSaveFormat);
     bool OpenMovie(const char* fileName);
@@ -126,32 +144,24 @@ public:
 
     QXBitmapStorageMode StorageMode() const { return state.storageMode; }
     bool SetStorageMode(QXBitmapStorageMode mode);
-    /// For constructors and loads, which have no pixels yet.
-    void InitStorageMode(QXBitmapStorageMode mode) { state.storageMode = mode; }
     /// The pixel format that the owner would like its video copy to have; 0 for none.
     JxPixelFormat StoredPixelFormat() const { return state.storedPixelFormat; }
     void SetStoredPixelFormat(JxPixelFormat format);
-    /// Sets stored and current pixel format, for constructors and loads.
-    void InitPixelFormat(JxPixelFormat format)
-    {
-        state.storedPixelFormat = state.currentPixelFormat = format;
-    }
-    /// The pixel format of slots that aren't held as 32-bit ARGB.
-    JxPixelFormat CurrentPixelFormat() const { return state.currentPixelFormat; }
-    void SetCurrentPixelFormat(JxPixelFormat format) { state.currentPixelFormat = format; }
 
     /// Sizes of all slots in pixels; -1 until there is a picture.
     int ImageWidth() const { return state.width; }
     int ImageHeight() const { return state.height; }
-    /// For owners that know the size before a picture is loaded.
+    /// For pictures that only the rasterizer has read.
     void SetImageSize(int newWidth, int newHeight);
 
     std::uint32_t BitmapFlags() const { return state.flags; }
     bool HasBitmapFlags(std::uint32_t bits) const { return (state.flags & bits) == bits; }
-    void AddBitmapFlags(std::uint32_t bits) { state.flags |= bits; }
+    void AddBitmapFlags(std::uint32_t bits);
     void RemoveBitmapFlags(std::uint32_t bits) { state.flags &= ~bits; }
     /// The argument isn't used: a change of one slot counts for all.
     bool MarkChanged(int slot);
+    /// For each copy in video memory to compare with those that it was made from.
+    const QXPictureChanges& GetPictureChanges() const { return state.changes; }
 
     std::uint32_t KeyColor() const { return state.keyColor; }
     void SetKeyColor(std::uint32_t color);
@@ -170,6 +180,9 @@ public:
     /// Resamples all slots.
     bool Resize(int newWidth, int newHeight);
 
+    /// The names of all files that pictures or the movie come from.
+    std::vector<JxString> ListFileNames() const;
+
     /// Share of the pictures in QXObject::MemorySize.
     int PictureMemorySize() const;
 
@@ -181,10 +194,24 @@ public:
     void LoadFromChunk(QXChunk& chunk, const QXBitmapSectionTags& tags);
 
 private:
+    /// Where a picture comes from.
+    struct PictureFile
+    {
+        JxString name;
+        std::optional<std::size_t> contentHash; ///< of the picture as the file gave it
+        bool isResized = false;                 ///< since then
+    };
     struct QXBitmapSlot
     {
-        QXPicture picture;
-        JxString fileName;
+        /// Whether the picture is still that of the file, maybe in another size.
+        bool IsAsLoaded() const;
+        /// To be called when the picture is that of the file.
+        void NotePicture();
+        /// Puts the same picture in another size or format in the place of the old one.
+        void ChangeForm(QXPicture&& changed);
+
+        QXPicture picture; ///< in the current pixel format
+        PictureFile file;
     };
     struct QXMovieInfo
     {
@@ -198,34 +225,42 @@ private:
         int height = -1;
         int currentSlot = 0;
         std::uint32_t flags = QXBitmapDataFlags::Invalid;
+        QXPictureChanges changes;
         std::uint32_t keyColor = 0;
         std::uint32_t pickThreshold = 0;
         QXBitmapSaveMode saveMode = QXBitmapSaveMode::UseGlobal;
         QXBitmapStorageMode storageMode = QXBitmapStorageMode::Procedural;
         JxPixelFormat storedPixelFormat = JxPixelFormats::Unknown;
-        JxPixelFormat currentPixelFormat = JxPixelFormats::Unknown;
+        JxPixelFormat currentPixelFormat = JxPixelFormats::Argb8888; ///< of all pictures
     };
 
     bool HasSlot(int index) const;
     const QXBitmapSlot* FindSlot(int index) const;
     QXBitmapSlot* FindSlot(int index);
     void KeepCurrentSlotInside();
-    void DropPictures();
-    JxPixelFormat SlotFormat() const;
-    void LeaveCompressedFormat();
     bool TakesSizeOf(int slot) const;
-    bool PutPicture(int slot, QXPicture&& picture);
-    void ChoosePixelFormat(const JxImageDesc& loaded, const JxImageDesc* wanted);
-    void DropReloadablePixels();
+    bool PutPicture(int slot, QXPicture&& picture, JxPixelFormat format);
+
+    JxPixelFormat FindSafeFormat(JxPixelFormat wanted, int replacedSlot = -1) const;
+    bool HoldIn(JxPixelFormat wanted);
+    JxPixelFormat ChooseFormat(const JxImageDesc& loaded, const JxImageDesc* wanted);
+
+    bool IsKeyColor(std::uint32_t pixel) const;
     bool ResolveFileName(JxString& name) const;
+    bool HasFile(const JxString& name) const;
+    QXPicture LoadPicture(const JxString& name, JxPixelFormat format) const;
+    QXPicture LoadWholePicture(const QXBitmapSlot& slot, JxPixelFormat format) const;
+    bool FindInFile(QXBitmapSlot& slot) const;
     bool ShowFrame(int frame);
 
-    bool SaveEncodedImages(QXChunk& chunk, std::uint32_t tag);
-    bool LoadDroppedPixels(int slot);
-    void SaveRawImages(QXChunk& chunk, std::uint32_t tag, const std::vector<bool>& savedAsFiles);
+    bool IsSavedAsFile(QXBitmapSlot& slot, QXBitmapSaveMode mode, QXSceneFile& file) const;
+    const QXPicture& FindPictureToSave(const QXBitmapSlot& slot, QXPicture& loaded, QXSceneFile* file) const;
+    bool SaveEncodedImages(QXChunk& chunk, QXSceneFile* file, std::uint32_t tag) const;
+    void SaveRawImages(QXChunk& chunk, QXSceneFile* file, std::uint32_t tag,
+                       const std::vector<bool>& savedAsFiles) const;
     template <class Fetch>
     void LoadImages(QXChunk& chunk, int count, Fetch fetch);
-    void LoadFileNames(QXChunk& chunk);
+    void LoadFileNames(QXChunk& chunk, const std::vector<JxString>& namesBefore);
 
     QXEngineContext* context;
     std::unique_ptr<QXMovieInfo> movie;

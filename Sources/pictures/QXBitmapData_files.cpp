@@ -6,14 +6,23 @@
 #include "Sources/pictures/QXBitmapReader.h"
 #include "Sources/pictures/QXMovieReader.h"
 #include "Sources/plugins/QXPluginManager.h"
+#include "mathlib/files/JxFile.h"
 #include "mathlib/files/JxSubFile.h"
 #include "mathlib/files/QXPathSplitter.h"
 #include "mathlib/logs/JxLogger.h"
 
 #include <algorithm>
+#include <cstring>
 #include <limits>
 
 namespace {
+
+/// An image file in the reader that has loaded it.
+struct LoadedFile
+{
+    QXReaderPtr<QXBitmapReader> reader;
+    QXBitmapSettings* settings = nullptr; ///< the reader's; null when nothing was loaded
+};
 
 /// Loads a packaged file in the way that the reader knows; 0 for success, as all loads.
 int LoadPackagedFile(QXBitmapReader& reader, const QXPathManager& paths, const char* name,
@@ -35,79 +44,223 @@ int LoadPackagedFile(QXBitmapReader& reader, const QXPathManager& paths, const c
     return reader.LoadFromMemory(bytes.get(), static_cast<int>(size), loaded);
 }
 
+/// The format is for readers that can choose.
+LoadedFile LoadFile(const QXEngineContext* context, const char* name, JxPixelFormat format)
+{
+    const QXFileExtension extension(QXPathSplitter(name).ExtensionPart());
+    if (extension.text[0] == 0)
+        return {};
+    LoadedFile file;
+    file.reader.reset(QXGetPluginManager()->FindBitmapReader(extension.text));
+    if (file.reader == nullptr) {
+        JxLogger::Instance()
+            .SetContext(QXLogSource, JxLogLevel::Error, __LINE__, "QXBitmapData")
+            .Report("Cannot find reader for extension : %s while loading %s", extension.text, name);
+        return {};
+    }
+    QXAskForPixelFormat(*file.reader, format);
+    const QXPathManager* const paths = context != nullptr ? context->GetPathManager() : nullptr;
+    const int failure = paths != nullptr && paths->IsPackagedName(name)
+                            ? LoadPackagedFile(*file.reader, *paths, name, &file.settings)
+                            : file.reader->LoadFromFile(name, &file.settings);
+    if (failure != 0)
+        file.settings = nullptr;
+    return file;
+}
+
 } // namespace
 
 bool QXBitmapData::LoadSlotFile(int slot, const JxImageDesc* wanted)
 {
-    const JxString name = SlotFileName(slot);
-    const QXFileExtension extension(QXPathSplitter(name.CStr()).ExtensionPart());
-    if (extension.text[0] == 0)
+    if (!HasSlot(slot))
         return false;
-    const QXReaderPtr<QXBitmapReader> reader(QXGetPluginManager()->FindBitmapReader(extension.text));
-    if (reader == nullptr) {
-        JxLogger::Instance()
-            .SetContext(QXLogSource, JxLogLevel::Error, __LINE__, "QXBitmapData")
-            .Report("Cannot find reader for extension : %s while loading %s", extension.text, name.CStr());
-        return false;
-    }
-    if (state.storageMode != QXBitmapStorageMode::Procedural)
-        QXAskForPixelFormat(*reader, state.storedPixelFormat);
-
-    const QXPathManager* const paths = context != nullptr ? context->GetPathManager() : nullptr;
-    QXBitmapSettings* loaded = nullptr;
-    const int failure = paths != nullptr && paths->IsPackagedName(name.CStr())
-                            ? LoadPackagedFile(*reader, *paths, name.CStr(), &loaded)
-                            : reader->LoadFromFile(name.CStr(), &loaded);
-    if (failure != 0 || loaded == nullptr)
+    const JxPixelFormat asked = state.storageMode == QXBitmapStorageMode::Procedural
+                                    ? +JxPixelFormats::Unknown
+                                : wanted != nullptr ? JxPixelFormatOfImage(*wanted)
+                                                    : state.storedPixelFormat;
+    const LoadedFile file = LoadFile(context, slots[slot].file.name.CStr(), asked);
+    if (file.settings == nullptr)
         return false;
 
-    const JxPixelFormat formats[] = {state.storedPixelFormat, state.currentPixelFormat};
-    ChoosePixelFormat(loaded->desc, wanted);
-    if (!SetSlotImage(slot, QXTakePicture(*loaded, SlotFormat()))) {
-        state.storedPixelFormat = formats[0];
-        state.currentPixelFormat = formats[1];
+    const JxPixelFormat storedBefore = state.storedPixelFormat;
+    const JxPixelFormat format = FindSafeFormat(ChooseFormat(file.settings->desc, wanted), slot);
+    QXPicture picture = QXTakePicture(*file.settings, format);
+    if (picture.IsEmpty())
+        picture = QXTakePicture(*file.settings, JxPixelFormats::Argb8888);
+    if (!PutPicture(slot, std::move(picture), format)) {
+        state.storedPixelFormat = storedBefore;
         return false;
     }
+    slots[slot].NotePicture();
     if (context == nullptr || context->UpdatesBitmapPropertiesOnLoad())
-        SetSaveFormat(loaded);
+        SetSaveFormat(file.settings);
     return true;
 }
 
-/// The format in which a picture that was loaded from a file is held, where the storage mode leaves a choice.
-void QXBitmapData::ChoosePixelFormat(const JxImageDesc& loaded, const JxImageDesc* wanted)
+/// The format in which a picture from a file is to be held, where the storage mode leaves a choice. One with
+/// less than true colour keeps its own, which the video copy then gets, too.
+JxPixelFormat QXBitmapData::ChooseFormat(const JxImageDesc& loaded, const JxImageDesc* wanted)
 {
     constexpr std::uint32_t TrueColorDepth = 24;
     const JxPixelFormat format = JxPixelFormatOfImage(loaded);
-    const JxPixelFormat wantedFormat =
-        wanted != nullptr ? JxPixelFormatOfImage(*wanted) : state.storedPixelFormat;
-    if (state.storageMode == QXBitmapStorageMode::VideoShadow && format == state.storedPixelFormat)
-        state.currentPixelFormat = wantedFormat;
-    else if (state.storageMode != QXBitmapStorageMode::Procedural && loaded.bitsPerPixel < TrueColorDepth)
-        state.storedPixelFormat = state.currentPixelFormat = format;
+    const bool isStoredFormat =
+        state.storageMode == QXBitmapStorageMode::VideoShadow && format == state.storedPixelFormat;
+    if (state.storageMode != QXBitmapStorageMode::Procedural && !isStoredFormat &&
+        loaded.bitsPerPixel < TrueColorDepth)
+        state.storedPixelFormat = format;
     else if (wanted != nullptr)
-        state.currentPixelFormat = wantedFormat;
-    if (format != SlotFormat())
-        LeaveCompressedFormat();
+        return JxPixelFormatOfImage(*wanted);
+    return state.storedPixelFormat;
 }
 
 bool QXBitmapData::LoadSlot(const char* fileName, int slot)
 {
+    if (fileName == nullptr)
+        return false;
+    if (movie != nullptr) {
+        // The movie goes only when there is a picture to take its place.
+        QXBitmapData picture(context);
+        picture.state = state;
+        picture.SetSaveFormat(saveFormat.get());
+        picture.DropPictures();
+        if (!picture.LoadSlot(fileName, slot))
+            return false;
+        Swap(picture);
+        return true;
+    }
     const std::size_t countBefore = slots.size();
-    const std::uint32_t flagsBefore = state.flags;
-    const JxString nameBefore = SlotFileName(slot);
-    if (fileName == nullptr || !SetSlotFileName(slot, fileName))
+    const State stateBefore = state;
+    const PictureFile fileBefore = HasSlot(slot) ? slots[slot].file : PictureFile();
+    if (!SetSlotFileName(slot, fileName))
         return false;
     if (LoadSlotFile(slot))
         return true;
-    slots[slot].fileName = nameBefore;
+    slots[slot].file = fileBefore;
     slots.resize(countBefore);
-    state.flags = flagsBefore;
+    state = stateBefore;
     return false;
 }
 
+void QXBitmapData::TakeFile(const char* fileName, int slotCount)
+{
+    const JxString name = fileName; // it may be that of a slot
+    DropPictures();
+    SetSlotCount(slotCount);
+    SetSlotFileName(0, name.CStr());
+    RemoveBitmapFlags(QXBitmapDataFlags::Invalid | QXBitmapDataFlags::CubeMap | QXBitmapDataFlags::Volume);
+    if (context == nullptr || context->UpdatesBitmapPropertiesOnLoad())
+        SetSaveFormat(nullptr); // the file brings its own
+}
+
+bool QXBitmapData::BringBackPixels(int index, const JxImageDesc* wanted)
+{
+    if (HasSlotPixels(index))
+        return true;
+    const State before = state;
+    std::unique_ptr<QXBitmapSettings> chosenFormat = std::move(saveFormat);
+    const bool isLoaded = movie == nullptr ? LoadSlotFile(HasSlot(index) ? index : state.currentSlot, wanted)
+                                           : movie->reader != nullptr && ShowFrame(movie->frame);
+    if (chosenFormat != nullptr)
+        saveFormat = std::move(chosenFormat);
+    if (isLoaded && state.width == before.width && state.height == before.height) {
+        // It is the picture of before, and copies of it go on being good.
+        state.changes = before.changes;
+        state.flags = before.flags;
+    }
+    return isLoaded;
+}
+
+void QXBitmapData::DropReloadablePixels(int index)
+{
+    QXBitmapSlot* const slot = FindSlot(index);
+    const bool isAlone = (state.flags & (QXBitmapDataFlags::CubeMap | QXBitmapDataFlags::Volume)) == 0;
+    if (slot != nullptr && movie == nullptr && isAlone && state.pickThreshold == 0 && !slot->file.isResized &&
+        slot->IsAsLoaded() && HasFile(slot->file.name))
+        slot->picture = {};
+}
+
+// Where pictures are found
+
+/// False, with the name unchanged, when there is no such file.
+bool QXBitmapData::ResolveFileName(JxString& name) const
+{
+    JxString resolved = name;
+    if (context == nullptr ||
+        context->GetPathManager()->ResolveFileName(resolved, QXPathManager::BitmapPaths) != 0)
+        return false;
+    name = resolved;
+    return true;
+}
+
+/// Whether there is such a file, on the disk or in a package.
+bool QXBitmapData::HasFile(const JxString& name) const
+{
+    const QXPathManager* const paths = context != nullptr ? context->GetPathManager() : nullptr;
+    if (paths != nullptr && paths->IsPackagedName(name.CStr()))
+        return paths->OpenPackagedFile(name.CStr(), nullptr);
+    JxFile file;
+    return !name.IsEmpty() && file.Open(name.CStr(), JxFileMode::Read);
+}
+
+/// The file's picture in that format; empty when it can't be had.
+QXPicture QXBitmapData::LoadPicture(const JxString& name, JxPixelFormat format) const
+{
+    const LoadedFile file = LoadFile(context, name.CStr(), format);
+    return file.settings != nullptr ? QXTakePicture(*file.settings, format) : QXPicture();
+}
+
+/// The picture that the slot's file has, where that in memory is missing or has fewer bits. Empty otherwise,
+/// and for cube maps and volumes, which are more than one picture.
+QXPicture QXBitmapData::LoadWholePicture(const QXBitmapSlot& slot, JxPixelFormat format) const
+{
+    const QXPicture& held = slot.picture;
+    const bool isOne = (state.flags & (QXBitmapDataFlags::CubeMap | QXBitmapDataFlags::Volume)) == 0;
+    if (!isOne || slot.file.name.IsEmpty())
+        return {};
+    if (held.IsEmpty())
+        return LoadPicture(slot.file.name, format);
+    if (QXHoldsAllOf(held.Format(), JxPixelFormats::Argb8888) || slot.file.isResized || !slot.IsAsLoaded())
+        return {};
+    QXPicture whole = LoadPicture(slot.file.name, format);
+    const bool hasSize = whole.desc.width == held.desc.width && whole.desc.height == held.desc.height;
+    return hasSize ? std::move(whole) : QXPicture();
+}
+
+/// Whether the slot's picture is in its file. Where that isn't known the file is looked for and compared, and
+/// the slot keeps its whole name.
+bool QXBitmapData::FindInFile(QXBitmapSlot& slot) const
+{
+    if (slot.IsAsLoaded() && HasFile(slot.file.name))
+        return true;
+    JxString name = slot.file.name;
+    if (!ResolveFileName(name) || !HasFile(name))
+        return false;
+    const QXPicture& picture = slot.picture;
+    const QXPicture found = LoadPicture(name, picture.Format());
+    if (found.IsEmpty() || found.desc.width != picture.desc.width ||
+        found.desc.height != picture.desc.height ||
+        std::memcmp(found.pixels.get(), picture.pixels.get(), picture.Size()) != 0)
+        return false;
+    slot.file = {name, {}, false};
+    slot.NotePicture();
+    return true;
+}
+
+std::vector<JxString> QXBitmapData::ListFileNames() const
+{
+    if (movie != nullptr)
+        return {movie->fileName};
+    std::vector<JxString> names;
+    for (const QXBitmapSlot& slot : slots)
+        names.push_back(slot.file.name);
+    return names;
+}
+
+// Saving to files
+
 int QXBitmapData::SaveSlotToFile(const char* fileName, int slot, bool useSaveFormat)
 {
-    if (fileName == nullptr || SlotPixels(slot) == nullptr)
+    if (fileName == nullptr || !HasSlotPixels(slot))
         return 0;
     const QXPathSplitter path(fileName);
     QXFileExtension extension(path.ExtensionPart()[0] != 0 ? path.ExtensionPart() : ".bmp");
@@ -137,6 +290,8 @@ int QXBitmapData::SaveSlotToFile(const char* fileName, int slot, bool useSaveFor
     return reader->SaveToFile(
         PathMaker(path.DrivePart(), path.DirectoryPart(), path.NamePart(), dotted.CStr()), &settings);
 }
+
+// Movies
 
 bool QXBitmapData::OpenMovie(const char* fileName)
 {

@@ -7,6 +7,9 @@
 #include "Sources/managers/QXPathManager.h"
 #include "Sources/pictures/QXBitmapReader.h"
 #include "Sources/plugins/QXPluginManager.h"
+#include "mathlib/pictures/BlockCompression.h"
+
+#include <algorithm>
 
 namespace {
 
@@ -19,49 +22,82 @@ void PutFileName(QXChunk& chunk, JxString name)
     chunk.PutText(QXStripPath(name));
 }
 
-/// Whether the file goes into the scene file under a name that no other file has.
-bool IncludeFile(QXSceneFile& file, JxString name)
+/// Finds the folder of a name that was stored without it among the names from before the load, that of the
+/// same slot first.
+void RestoreFolder(JxString& name, const std::vector<JxString>& namesBefore, std::size_t slot)
 {
-    return !name.IsEmpty() && file.AddIncludedFile(name, QXPathManager::BitmapPaths);
+    const auto isWholeName = [&](const JxString& before) {
+        return JxStringRef(QXFileNameIn(before.CStr())) == name.CStr();
+    };
+    if (slot < namesBefore.size() && isWholeName(namesBefore[slot]))
+        name = namesBefore[slot];
+    else if (const auto found = std::ranges::find_if(namesBefore, isWholeName); found != namesBefore.end())
+        name = *found;
 }
 
 } // namespace
 
+// Saving
+
 void QXBitmapData::SaveToChunk(QXChunk& chunk, QXSceneFile* file, const QXBitmapSectionTags& tags)
 {
-    QXBitmapSaveMode mode = EffectiveSaveMode();
+    const QXBitmapSaveMode mode = file != nullptr ? EffectiveSaveMode() : QXBitmapSaveMode::RawData;
     if (movie != nullptr) {
         chunk.BeginSection(tags.movieName);
         PutFileName(chunk, MovieFileName());
-        if (mode == QXBitmapSaveMode::IncludeFiles && file != nullptr)
-            IncludeFile(*file, MovieFileName());
+        if (file != nullptr)
+            file->AddMediaFile(movie->fileName, QXPathManager::BitmapPaths,
+                               mode == QXBitmapSaveMode::IncludeFiles);
         return;
     }
 
-    if (file == nullptr)
-        mode = QXBitmapSaveMode::RawData;
-    if (mode != QXBitmapSaveMode::Encoded || !SaveEncodedImages(chunk, tags.encodedImages)) {
+    if (mode != QXBitmapSaveMode::Encoded || !SaveEncodedImages(chunk, file, tags.encodedImages)) {
         std::vector<bool> isFile(slots.size());
         bool areAllFiles = mode == QXBitmapSaveMode::ReferenceFiles || mode == QXBitmapSaveMode::IncludeFiles;
         for (std::size_t i = 0; i < slots.size(); ++i) {
-            if (mode == QXBitmapSaveMode::ReferenceFiles)
-                isFile[i] = !slots[i].fileName.IsEmpty() || slots[i].picture.IsEmpty();
-            else if (mode == QXBitmapSaveMode::IncludeFiles)
-                isFile[i] = IncludeFile(*file, slots[i].fileName);
+            isFile[i] = file != nullptr && IsSavedAsFile(slots[i], mode, *file);
             areAllFiles = areAllFiles && isFile[i];
         }
         if (!areAllFiles)
-            SaveRawImages(chunk, tags.rawImages, isFile);
+            SaveRawImages(chunk, file, tags.rawImages, isFile);
     }
 
     chunk.BeginSection(tags.fileNames);
     chunk.PutInt(static_cast<int>(slots.size()));
     for (const QXBitmapSlot& slot : slots)
-        PutFileName(chunk, slot.fileName);
+        PutFileName(chunk, slot.file.name);
+}
+
+/// Whether the file's name stands for the picture: it must lead to this very picture, also for those who only
+/// have the scene file.
+bool QXBitmapData::IsSavedAsFile(QXBitmapSlot& slot, QXBitmapSaveMode mode, QXSceneFile& file) const
+{
+    const bool isInFile = slot.picture.IsEmpty() ? HasFile(slot.file.name) : FindInFile(slot);
+    if (mode == QXBitmapSaveMode::IncludeFiles) {
+        JxString name = slot.file.name;
+        return isInFile && file.AddIncludedFile(name, QXPathManager::BitmapPaths);
+    }
+    if (mode != QXBitmapSaveMode::ReferenceFiles)
+        return false;
+    return isInFile ? file.CanReferToPicture(slot.file.name) : slot.picture.IsEmpty();
+}
+
+/// The slot's picture for a save; `loaded` keeps it if it has to come from its file. Where there is none, the
+/// file alone has it and comes along.
+const QXPicture& QXBitmapData::FindPictureToSave(const QXBitmapSlot& slot, QXPicture& loaded,
+                                                 QXSceneFile* file) const
+{
+    loaded = LoadWholePicture(slot, JxPixelFormats::Argb8888);
+    if (!loaded.IsEmpty())
+        return loaded;
+    if (slot.picture.IsEmpty() && !slot.file.name.IsEmpty() && file != nullptr)
+        file->AddMediaFile(slot.file.name, QXPathManager::BitmapPaths,
+                           EffectiveSaveMode() == QXBitmapSaveMode::IncludeFiles);
+    return slot.picture;
 }
 
 /// Writes nothing and answers false when there is no reader for the save format or it refuses a picture.
-bool QXBitmapData::SaveEncodedImages(QXChunk& chunk, std::uint32_t tag)
+bool QXBitmapData::SaveEncodedImages(QXChunk& chunk, QXSceneFile* file, std::uint32_t tag) const
 {
     const QXBitmapSettings* settings = saveFormat.get();
     if (state.saveMode == QXBitmapSaveMode::UseGlobal && context != nullptr)
@@ -73,58 +109,45 @@ bool QXBitmapData::SaveEncodedImages(QXChunk& chunk, std::uint32_t tag)
     if (reader == nullptr || !(reader->GetCapabilities() & QXReaderCapabilities::SavesMemory))
         return false;
 
-    for (int i = 0; i < static_cast<int>(slots.size()); ++i)
-        LoadDroppedPixels(i);
+    std::vector<QXPicture> loaded(slots.size());
+    std::vector<JxImageDesc> images;
+    JxImageDesc common;
+    DescribeSlotImage(common);
+    for (std::size_t i = 0; i < slots.size(); ++i) {
+        images.push_back(FindPictureToSave(slots[i], loaded[i], file).desc);
+        if (images.back().image != nullptr)
+            common = images.back();
+    }
     std::unique_ptr<QXChunk> section = QXNewChunk(chunk.OwnerClass(), chunk.SceneFile());
     section->SetObjectVersion(chunk.ObjectVersion());
     section->BeginSection(tag);
-    JxImageDesc image;
-    DescribeSlotImage(image);
     section->PutInt(static_cast<int>(slots.size()));
-    section->PutInt(image.width);
-    section->PutInt(image.height);
-    section->PutDword(image.bitsPerPixel);
-    for (int i = 0; i < static_cast<int>(slots.size()); ++i) {
-        image.image = SlotPixels(i);
+    section->PutInt(common.width);
+    section->PutInt(common.height);
+    section->PutDword(common.bitsPerPixel);
+    for (const JxImageDesc& image : images)
         if (!section->PutEncodedBitmap(&image, *reader, *settings))
             return false;
-    }
     chunk.AbsorbChunk(std::move(section));
     return true;
 }
 
-/// For a save: loads a picture that is out of memory because its file has it. Cube maps and volumes are more
-/// than one picture: only their files hold them.
-bool QXBitmapData::LoadDroppedPixels(int slot)
-{
-    const bool isDropped = state.storageMode == QXBitmapStorageMode::Discard || KeepsOriginalFiles();
-    if (!isDropped || HasSlotPixels(slot) ||
-        (state.flags & (QXBitmapDataFlags::CubeMap | QXBitmapDataFlags::Volume)) != 0)
-        return false;
-    std::unique_ptr<QXBitmapSettings> chosenFormat = std::move(saveFormat);
-    const bool isLoaded = LoadSlotFile(slot);
-    saveFormat = std::move(chosenFormat);
-    return isLoaded;
-}
-
-void QXBitmapData::SaveRawImages(QXChunk& chunk, std::uint32_t tag, const std::vector<bool>& savedAsFiles)
+void QXBitmapData::SaveRawImages(QXChunk& chunk, QXSceneFile* file, std::uint32_t tag,
+                                 const std::vector<bool>& savedAsFiles) const
 {
     chunk.BeginSection(tag);
     chunk.PutInt(static_cast<int>(slots.size()));
-    for (int i = 0; i < static_cast<int>(slots.size()); ++i) {
-        if (savedAsFiles[i]) {
-            chunk.PutRawBitmap(nullptr);
-            continue;
-        }
-        const bool isReloaded = LoadDroppedPixels(i);
-        chunk.PutRawBitmap(HasSlotPixels(i) ? &slots[i].picture.desc : nullptr);
-        if (isReloaded && KeepsOriginalFiles())
-            FreeSlotPixels(i);
+    for (std::size_t i = 0; i < slots.size(); ++i) {
+        QXPicture loaded;
+        chunk.PutRawBitmap(savedAsFiles[i] ? nullptr : &FindPictureToSave(slots[i], loaded, file).desc);
     }
 }
 
+// Loading
+
 void QXBitmapData::LoadFromChunk(QXChunk& chunk, const QXBitmapSectionTags& tags)
 {
+    const std::vector<JxString> namesBefore = ListFileNames();
     bool isEmptied = false;
     const auto findSection = [&](std::uint32_t tag) {
         if (tag == 0 || !chunk.FindSection(tag))
@@ -139,23 +162,27 @@ void QXBitmapData::LoadFromChunk(QXChunk& chunk, const QXBitmapSectionTags& tags
     if (findSection(tags.encodedImages)) {
         const int count = chunk.FetchInt();
         chunk.SkipWords(3); // size and depth: the pictures know theirs
-        LoadImages(chunk, count, [&] { return chunk.FetchEncodedBitmap(SlotFormat()); });
+        // Compressed pictures can stay as they are; all others come whole.
+        const JxPixelFormat format = IsBlockCompressed(state.currentPixelFormat) ? state.currentPixelFormat
+                                                                                 : +JxPixelFormats::Argb8888;
+        LoadImages(chunk, count, [&] { return chunk.FetchEncodedBitmap(format); });
     } else if (findSection(tags.rawImages))
         LoadImages(chunk, chunk.FetchInt(), [&] { return chunk.FetchRawBitmap(); });
     else if (findSection(tags.legacyImages))
         LoadImages(chunk, chunk.FetchInt(), [&] { return chunk.FetchLegacyBitmap(); });
 
     if (findSection(tags.fileNames))
-        LoadFileNames(chunk);
+        LoadFileNames(chunk, namesBefore);
     if (findSection(tags.movieName)) {
         JxString name = chunk.FetchTextValue();
         if (name.Length() >= ShortestFileName) {
+            RestoreFolder(name, namesBefore, 0);
             ResolveFileName(name);
             OpenMovie(name.CStr());
         }
     }
     if (state.width == 0 || state.height == 0)
-        state.flags |= QXBitmapDataFlags::Invalid;
+        AddBitmapFlags(QXBitmapDataFlags::Invalid);
 }
 
 /// Reads so many pictures, each into its slot. A slot whose picture can't be had stays without pixels.
@@ -169,22 +196,23 @@ void QXBitmapData::LoadImages(QXChunk& chunk, int count, Fetch fetch)
 }
 
 /// Names the slots, and loads those from their files that have no pixels yet.
-void QXBitmapData::LoadFileNames(QXChunk& chunk)
+void QXBitmapData::LoadFileNames(QXChunk& chunk, const std::vector<JxString>& namesBefore)
 {
     const int count = chunk.FetchInt();
     for (int i = 0; i < count && chunk.WordsLeft() > 0; ++i) {
         if (!HasSlot(i))
             SetSlotCount(i + 1);
-        const JxString name = chunk.FetchTextValue();
+        JxString name = chunk.FetchTextValue();
         if (name.Length() < ShortestFileName)
             continue;
-        slots[i].fileName = name;
+        RestoreFolder(name, namesBefore, i);
+        slots[i].file = {name, {}, false};
         if (!slots[i].picture.IsEmpty())
             continue;
-        const bool exists = ResolveFileName(slots[i].fileName);
+        const bool exists = ResolveFileName(slots[i].file.name);
         if (state.storageMode == QXBitmapStorageMode::Procedural)
             LoadSlotFile(i);
         else if (exists)
-            state.flags &= ~QXBitmapDataFlags::Invalid;
+            RemoveBitmapFlags(QXBitmapDataFlags::Invalid);
     }
 }

@@ -90,15 +90,36 @@ QXPicture QXConvertPicture(const JxImageDesc& source, JxPixelFormat format)
         return format == JxPixelFormats::Argb8888 ? std::move(unpacked)
                                                   : QXConvertPicture(unpacked.desc, format);
     }
+    const int alphaBits = std::popcount(source.alphaMask);
+    const bool isSpread =
+        alphaBits != 0 && alphaBits < std::popcount(JxGetPixelFormatRecord(format).alphaMask);
+    if (isSpread && format != JxPixelFormats::Argb8888)
+        return QXConvertPicture(QXConvertPicture(source, JxPixelFormats::Argb8888).desc, format);
+
     QXPicture picture(source.width, source.height, format);
     if (picture.IsEmpty() || !JxConvertImage(source, picture.desc))
         return {};
-    const int alphaBits = std::popcount(source.alphaMask);
-    if (alphaBits == 0)
-        JxFillImageAlpha(picture.desc, 0xFF);
-    else if (alphaBits < 8 && format == JxPixelFormats::Argb8888)
+    if (isSpread)
         SpreadAlpha(picture.desc, alphaBits);
+    else if (alphaBits == 0)
+        JxFillImageAlpha(picture.desc, 0xFF);
     return picture;
+}
+
+bool QXHoldsAllOf(JxPixelFormat format, JxPixelFormat source)
+{
+    if (format == source)
+        return true;
+    if (IsBlockCompressed(format))
+        return false;
+    const JxPixelFormatRecord& target = JxGetPixelFormatRecord(format);
+    const JxPixelFormatRecord& given =
+        JxGetPixelFormatRecord(IsBlockCompressed(source) ? +JxPixelFormats::Argb8888 : source);
+    const auto holds = [](std::uint32_t mask, std::uint32_t sourceMask) {
+        return std::popcount(mask) >= std::popcount(sourceMask);
+    };
+    return holds(target.redMask, given.redMask) && holds(target.greenMask, given.greenMask) &&
+           holds(target.blueMask, given.blueMask) && holds(target.alphaMask, given.alphaMask);
 }
 
 QXPicture QXTakePicture(QXBitmapSettings& loaded, JxPixelFormat format)

@@ -9,6 +9,13 @@
 class QXBitmapReader;
 struct QXBitmapSettings;
 
+/// The last changes of pictures of which others keep copies. No two changes have the same number.
+struct QXPictureChanges
+{
+    std::uint64_t content = 0; ///< of anything that is seen: a copy is out of date
+    std::uint64_t format = 0;  ///< of size or pixel format: a copy has to be made anew
+};
+
 /// A picture that owns its pixels, which lie line by line without gaps.
 struct QXPicture
 {
@@ -37,6 +44,9 @@ QXPicture QXCopyPicture(const QXPicture& source);
 /// The picture in another format; empty when there is no way from one to the other. Where the source has no
 /// alpha it is opaque.
 QXPicture QXConvertPicture(const JxImageDesc& source, JxPixelFormat format);
+
+/// Whether a picture of the source's format loses nothing in the other one.
+bool QXHoldsAllOf(JxPixelFormat format, JxPixelFormat source);
 
 /// The picture that a reader has loaded, in the given format. Takes the pixels out of the reader's record
 /// when they can stay as they are.

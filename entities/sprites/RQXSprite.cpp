@@ -35,8 +35,8 @@ constexpr int MovieSize = 20;
 RQXSprite::RQXSprite(QXEngineContext* context, const char* name)
     : RQX2dEntity(context, name), QXBitmapData(context), spriteIndex(context, SpriteKind)
 {
-    InitPixelFormat(QXGetRenderSetting(context, "QX2_3D/SpriteVideoFormat", JxPixelFormats::Argb8888));
-    InitStorageMode(
+    SetStoredPixelFormat(QXGetRenderSetting(context, "QX2_3D/SpriteVideoFormat", JxPixelFormats::Argb8888));
+    SetStorageMode(
         static_cast<QXBitmapStorageMode>(QXGetRenderSetting(context, "QX2_3D/BitmapSystemCaching", 0)));
     SetTextureWindow({});
 }
@@ -63,7 +63,7 @@ void RQXSprite::CopyImagePart(const RQXSprite& source)
 {
     CopyPictures(source);
     renderOptions = source.renderOptions;
-    ReleaseVideoMemory(); // it shows what was there before
+    ReleaseOldVideoMemory();
 }
 
 // Readers
@@ -89,20 +89,12 @@ void RQXSprite::TakeImageSize(bool withTextureWindow)
         SetTextureWindow({0, 0, width, height});
 }
 
-void RQXSprite::ReleaseVideoMemoryUnless(int width, int height)
-{
-    if (ImageWidth() != width || ImageHeight() != height)
-        ReleaseVideoMemory();
-}
-
 bool RQXSprite::Create(int width, int height, int bitsPerPixel, int slot)
 {
-    const int oldWidth = ImageWidth();
-    const int oldHeight = ImageHeight();
     const bool created = CreateSlotImage(width, height, bitsPerPixel, slot);
     if (created)
         TakeImageSize(true);
-    ReleaseVideoMemoryUnless(oldWidth, oldHeight);
+    ReleaseOldVideoMemory();
     return created;
 }
 
@@ -110,8 +102,6 @@ bool RQXSprite::LoadImage(const char* fileName, int slot)
 {
     if (fileName == nullptr)
         return false;
-    const int oldWidth = ImageWidth();
-    const int oldHeight = ImageHeight();
     JxString name = fileName;
     if (GetContext() != nullptr)
         GetContext()->GetPathManager()->ResolveFileName(name, QXPathManager::BitmapPaths);
@@ -120,7 +110,7 @@ bool RQXSprite::LoadImage(const char* fileName, int slot)
         TakeImageSize(slot == 0);
     else
         SetSlotFileName(slot, fileName);
-    ReleaseVideoMemoryUnless(oldWidth, oldHeight);
+    ReleaseOldVideoMemory();
     return loaded;
 }
 
@@ -131,12 +121,10 @@ bool RQXSprite::LoadMovie(const char* fileName)
     JxString name = fileName;
     if (GetContext() != nullptr)
         GetContext()->GetPathManager()->ResolveFileName(name, QXPathManager::BitmapPaths);
-    const int oldWidth = ImageWidth();
-    const int oldHeight = ImageHeight();
     if (!OpenMovie(name.CStr()))
         return false;
     TakeImageSize(true);
-    ReleaseVideoMemoryUnless(oldWidth, oldHeight);
+    ReleaseOldVideoMemory();
     return true;
 }
 
@@ -165,8 +153,7 @@ JxRect RQXSprite::GetSourceRect()
 {
     if (UsesTextureWindow())
         return RQX2dEntity::GetSourceRect();
-    if (StorageMode() == QXBitmapStorageMode::Discard && ImageWidth() == -1 && ImageHeight() == -1)
-        LoadSlotFile(0);
+    LoadMissingPicture();
     return {0, 0, static_cast<float>(ImageWidth()), static_cast<float>(ImageHeight())};
 }
 
@@ -226,13 +213,12 @@ void RQXSprite::PrepareVideoMemory(QXRenderContext& renderContext, QXRasterizerC
                             (desc->flags & KeyWithoutAlpha) == 0;
     if (lacksAlpha)
         target.DeleteObject(spriteIndex, SpriteKind);
-    if (desc == nullptr || lacksAlpha || HasBitmapFlags(Flags::FormatChanged)) {
-        RemoveBitmapFlags(Flags::FormatChanged);
+    if (desc == nullptr || lacksAlpha || desc->pictures.format != GetPictureChanges().format) {
         UploadToVideoMemory(&renderContext);
-    } else {
-        rasterizerContext = &target;
+        return;
     }
-    if (HasBitmapFlags(Flags::Changed))
+    rasterizerContext = &target;
+    if (desc->pictures.content != GetPictureChanges().content)
         RefreshVideoMemory();
 }
 
@@ -284,8 +270,7 @@ bool RQXSprite::UploadToVideoMemory(QXRenderContext* renderContext)
     if (HasBitmapFlags(Flags::Invalid) || target == nullptr)
         return false;
     rasterizerContext = target;
-    if (StorageMode() == QXBitmapStorageMode::Discard && ImageWidth() == -1 && ImageHeight() == -1)
-        LoadSlotFile(0);
+    LoadMissingPicture();
 
     QXTextureDesc wanted;
     const auto flagIf = [&](bool condition, std::uint32_t flag) { wanted.flags |= condition ? flag : 0; };
@@ -303,39 +288,57 @@ bool RQXSprite::UploadToVideoMemory(QXRenderContext* renderContext)
     if (!target->MakeObject(spriteIndex, SpriteKind, &wanted))
         return false;
     RemoveBitmapFlags(Flags::FormatChanged);
+    if (QXSpriteDesc* const made = GetVideoDesc())
+        made->pictures.format = GetPictureChanges().format;
     return RefreshVideoMemory();
+}
+
+/// Sprites whose pictures aren't kept get their size from the file.
+void RQXSprite::LoadMissingPicture()
+{
+    if (StorageMode() != QXBitmapStorageMode::Procedural && ImageWidth() == -1 && ImageHeight() == -1)
+        BringBackPixels(0);
 }
 
 bool RQXSprite::RefreshVideoMemory()
 {
-    if (rasterizerContext == nullptr || HasBitmapFlags(Flags::Invalid))
+    QXSpriteDesc* const desc = GetVideoDesc();
+    if (desc == nullptr || HasBitmapFlags(Flags::Invalid))
         return false;
-    if (!HasSlotPixels(-1) && KeepsOriginalFiles()) {
-        const QXSpriteDesc* const desc = GetVideoDesc();
-        LoadSlotFile(CurrentSlot(), desc != nullptr ? &desc->format : nullptr);
-    }
+    const bool hasPixels = BringBackPixels(-1, &desc->format);
+    desc->pictures.content = GetPictureChanges().content;
     RemoveBitmapFlags(Flags::Changed);
+    if (!hasPixels)
+        return false;
     JxImageDesc image;
     DescribeSlotImage(image);
     image.image = SlotPixels(-1);
-    if (image.image == nullptr)
-        return false;
-    QXPicture plain; // the tiles are cut out of single pixels
-    if (IsBlockCompressed(JxPixelFormatOfImage(image))) {
-        plain = QXConvertPicture(image, JxPixelFormats::Argb8888);
-        image = plain.desc;
+    // The tiles are cut out of single pixels, and the picture itself is kept and saved as it is.
+    QXPicture copy;
+    if (IsBlockCompressed(JxPixelFormatOfImage(image)) || (IsKeyColorEnabled() && image.bitsPerPixel == 32)) {
+        copy = QXConvertPicture(image, JxPixelFormats::Argb8888);
+        image = copy.desc;
     }
     if (IsKeyColorEnabled())
         ApplyKeyColor(image);
     const bool isLoaded = rasterizerContext->LoadSprite(spriteIndex, image);
-    if (StorageMode() == QXBitmapStorageMode::Discard && KeepsOriginalFiles())
-        FreeSlotPixels(-1);
+    if (StorageMode() == QXBitmapStorageMode::Discard)
+        DropReloadablePixels(-1);
     return isLoaded;
 }
 
 bool RQXSprite::ReleaseVideoMemory()
 {
-    return rasterizerContext != nullptr && rasterizerContext->DeleteObject(spriteIndex, SpriteKind);
+    spriteIndex.DeleteObjects();
+    return rasterizerContext != nullptr;
+}
+
+/// Lets go of a copy that can't be brought up to date.
+void RQXSprite::ReleaseOldVideoMemory()
+{
+    const QXSpriteDesc* const desc = GetVideoDesc();
+    if (desc != nullptr && desc->pictures.format != GetPictureChanges().format)
+        ReleaseVideoMemory();
 }
 
 bool RQXSprite::IsInVideoMemory() const

@@ -47,6 +47,7 @@ public:
     const QXDataReader* GetMediaReader() const override;
     QXBitmapSaveMode GetPictureSaveOption() const override { return SaveMode(); }
     QXGuid GetPictureReaderGuid() const override;
+    std::vector<JxString> GetPictureFiles() const override { return ListFileNames(); }
 
     QXResult Draw(QXRenderContext* renderContext) override;
     void FitRectToImage() override;
@@ -103,7 +104,8 @@ protected:
 
 private:
     void TakeImageSize(bool withTextureWindow);
-    void ReleaseVideoMemoryUnless(int width, int height);
+    void LoadMissingPicture();
+    void ReleaseOldVideoMemory();
     void CopyImagePart(const RQXSprite& source);
     QXSpriteDesc* GetVideoDesc() const;
     /// Brings the copy up to date.
@@ -112,7 +114,7 @@ private:
     void LoadSaveOptions(QXChunk& chunk);
     void LoadKeyColorAndSlot(QXChunk& chunk);
 
-    QXRasterizerContext* rasterizerContext = nullptr; ///< the one that has the video copy; borrowed
+    QXRasterizerContext* rasterizerContext = nullptr; ///< the one that it was last drawn in; borrowed
     RasterizerIndex spriteIndex;
     QXSpriteRenderOptions renderOptions;
 };

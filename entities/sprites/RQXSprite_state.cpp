@@ -93,11 +93,11 @@ QXResult RQXSprite::LoadState(QXChunk* chunk, QXSceneFile* file)
             CopyImagePart(*twin);
     } else {
         if (chunk->FindSection(Sections::StorageMode))
-            InitStorageMode(static_cast<QXBitmapStorageMode>(chunk->FetchInt()));
-        LoadFromChunk(*chunk, PictureTags);
-        LoadKeyColorAndSlot(*chunk);
+            SetStorageMode(static_cast<QXBitmapStorageMode>(chunk->FetchInt()));
         if (chunk->FindSection(Sections::PixelFormat))
             SetStoredPixelFormat(chunk->FetchDword());
+        LoadFromChunk(*chunk, PictureTags);
+        LoadKeyColorAndSlot(*chunk);
         std::array<std::uint32_t, 2> words =
             std::bit_cast<std::array<std::uint32_t, 2>>(QXSpriteRenderOptions());
         if (chunk->FindSection(Sections::RenderOptions))
@@ -105,9 +105,8 @@ QXResult RQXSprite::LoadState(QXChunk* chunk, QXSceneFile* file)
         renderOptions = std::bit_cast<QXSpriteRenderOptions>(words);
         if (chunk->FindSection(Sections::SaveOptions))
             LoadSaveOptions(*chunk);
-        ReleaseVideoMemory();
+        ReleaseOldVideoMemory();
     }
-    SetCurrentPixelFormat(StoredPixelFormat());
     return chunk->LoadResult();
 }
 

@@ -40,5 +40,5 @@ bool QXTestMaterialTexelAlpha(const QXMaterial& material, float u, float v)
         return false;
     const int column = static_cast<int>(static_cast<float>(texture->ImageWidth() - 1) * u);
     const int row = static_cast<int>(static_cast<float>(texture->ImageHeight() - 1) * v);
-    return texture->PixelAt(column, row, texture->CurrentSlot()) >> 24 >= texture->PickThreshold();
+    return texture->ShownAlphaAt(column, row, texture->CurrentSlot()) >= texture->PickThreshold();
 }

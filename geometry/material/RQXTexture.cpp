@@ -39,8 +39,8 @@ bool QXIsPowerOfTwo(int value)
 RQXTexture::RQXTexture(QXEngineContext* context, const char* name)
     : QXTexture(context, name), rasterizerIndex(context, QXRasterizerObjectKind::Texture)
 {
-    InitPixelFormat(QXGetRenderSetting(context, "QX2_3D/TextureVideoFormat", JxPixelFormats::Argb8888));
-    InitStorageMode(
+    SetStoredPixelFormat(QXGetRenderSetting(context, "QX2_3D/TextureVideoFormat", JxPixelFormats::Argb8888));
+    SetStorageMode(
         static_cast<QXBitmapStorageMode>(QXGetRenderSetting(context, "QX2_3D/BitmapSystemCaching", 0)));
 }
 
@@ -89,11 +89,8 @@ QXGuid RQXTexture::GetPictureReaderGuid() const
 
 bool RQXTexture::Create(int width, int height, int bitsPerPixel, int slot)
 {
-    const int oldWidth = ImageWidth();
-    const int oldHeight = ImageHeight();
     const bool created = CreateSlotImage(width, height, bitsPerPixel, slot);
-    if (ImageWidth() != oldWidth || ImageHeight() != oldHeight)
-        ReleaseVideoMemory();
+    ReleaseOldVideoMemory();
     return created;
 }
 
@@ -110,16 +107,13 @@ bool RQXTexture::LoadImage(const char* fileName, int slot)
     const QXDdsKind kind = ProbeFile(paths, name.CStr());
     if (kind.NeedsRasterizer()) {
         SetSaveMode(QXBitmapSaveMode::IncludeFiles);
-        InitStorageMode(QXBitmapStorageMode::Discard);
+        SetStorageMode(QXBitmapStorageMode::Discard);
     }
     if (StorageMode() == QXBitmapStorageMode::Discard)
         return LoadDirectly(name.CStr(), kind.isCubeMap, kind.isVolume);
 
-    const int oldWidth = ImageWidth();
-    const int oldHeight = ImageHeight();
     const bool loaded = LoadSlot(name.CStr(), slot);
-    if (ImageWidth() != oldWidth || ImageHeight() != oldHeight)
-        ReleaseVideoMemory();
+    ReleaseOldVideoMemory();
     return loaded;
 }
 
@@ -127,19 +121,12 @@ bool RQXTexture::LoadImage(const char* fileName, int slot)
 /// saved by its name.
 bool RQXTexture::LoadDirectly(const char* fileName, bool isCubeMap, bool isVolume)
 {
-    const JxString name = fileName;
-    if (!ClearSlots())
-        return false;
-    SetSlotCount(isCubeMap ? CubeFaceCount : 1);
-    SetSlotFileName(0, name.CStr());
-    SetImageSize(-1, -1);
-    RemoveBitmapFlags(QXBitmapDataFlags::Invalid | QXBitmapDataFlags::CubeMap | QXBitmapDataFlags::Volume);
-    AddBitmapFlags(QXBitmapDataFlags::Changed);
+    TakeFile(fileName, isCubeMap ? CubeFaceCount : 1);
     if (isCubeMap)
         AddBitmapFlags(QXBitmapDataFlags::CubeMap);
     else if (isVolume)
         AddBitmapFlags(QXBitmapDataFlags::Volume);
-    ReleaseVideoMemory();
+    ReleaseOldVideoMemory();
     return GetContext() != nullptr && EnsureInVideoMemory(GetContext()->GetMainRenderContext(), false);
 }
 

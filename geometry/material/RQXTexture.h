@@ -25,6 +25,7 @@ public:
     const QXDataReader* GetMediaReader() const override;
     QXBitmapSaveMode GetPictureSaveOption() const override { return SaveMode(); }
     QXGuid GetPictureReaderGuid() const override;
+    std::vector<JxString> GetPictureFiles() const override { return ListFileNames(); }
 
     bool Create(int width, int height, int bitsPerPixel, int slot) override;
     bool LoadImage(const char* fileName, int slot) override;
@@ -76,15 +77,16 @@ private:
     bool NeedsNewVideoCopy(QXRasterizerContext& target, bool clamp);
     bool LoadIntoVideoMemory(QXRasterizerContext& target);
     bool UploadTo(QXRasterizerContext& target, bool clamp);
-    bool LoadSlotFor(const QXRasterizerDriver& driver, int slot, const JxImageDesc& format);
-    bool LoadMissingPictures(QXTextureDesc& wanted, const QXRasterizerDriver& driver);
-    bool UploadCurrentSlot(const QXTextureDesc& desc, bool clamp);
+    bool LoadMissingPictures(QXTextureDesc& wanted);
+    bool UploadCurrentSlot(QXTextureDesc& desc, bool clamp);
     template <class Load>
     bool UploadAllSlots(Load load);
     bool ReadVideoMemory(QXTexture& source, int slot);
     bool IsCubeMap() const;
+    QXTextureDesc* GetVideoDesc() const;
+    void ReleaseOldVideoMemory();
 
-    QXRasterizerContext* rasterizerContext = nullptr; ///< the one that has the video copy; borrowed
+    QXRasterizerContext* rasterizerContext = nullptr; ///< the one that it was last drawn in; borrowed
     int mipmapMode = Mipmapped;
     RasterizerIndex rasterizerIndex;
     std::optional<std::vector<QXPicture>> userMipLevels;

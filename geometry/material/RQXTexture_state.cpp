@@ -131,7 +131,7 @@ QXResult RQXTexture::LoadState(QXChunk* chunk, QXSceneFile* file)
         return QXResults::InvalidParameter;
     QXTexture::LoadState(chunk, file);
     if (chunk->FindSection(Sections::StorageMode))
-        InitStorageMode(static_cast<QXBitmapStorageMode>(chunk->FetchInt()));
+        SetStorageMode(static_cast<QXBitmapStorageMode>(chunk->FetchInt()));
     if (chunk->ObjectVersion() >= MainSectionVersion) {
         LoadMainSection(*chunk);
         LoadUserMipLevels(*chunk);
@@ -141,8 +141,9 @@ QXResult RQXTexture::LoadState(QXChunk* chunk, QXSceneFile* file)
             LoadSaveFormat(*chunk);
     } else
         LoadOldSections(*chunk);
-    InitPixelFormat(StoredPixelFormat() <= JxPixelFormats::LastFormatWord ? StoredPixelFormat()
-                                                                          : UnknownFormatReplacement);
+    if (StoredPixelFormat() > JxPixelFormats::LastFormatWord)
+        SetStoredPixelFormat(UnknownFormatReplacement);
+    ReleaseOldVideoMemory();
     return chunk->LoadResult();
 }
 
@@ -161,7 +162,7 @@ void RQXTexture::LoadMainSection(QXChunk& chunk)
     // The pixels are read in the stored format, and how many slots there are decides about the other words.
     if (!words.empty() &&
         ((states & MainWord::HasPixelFormat) != 0 || words.size() == LongestMainSection - 1)) {
-        InitPixelFormat(words.back());
+        SetStoredPixelFormat(words.back());
         words.pop_back();
     }
     mipmapMode = states & MainWord::MipmapMask;
@@ -217,7 +218,7 @@ void RQXTexture::LoadOldSections(QXChunk& chunk)
     if (formatsSize > 0) {
         SetMipmapped(chunk.FetchInt() != 0);
         if (formatsSize > 4)
-            InitPixelFormat(FetchPixelFormatOfDescription(chunk));
+            SetStoredPixelFormat(FetchPixelFormatOfDescription(chunk));
     }
     if (chunk.FindSection(Sections::SaveFormat)) {
         SetSaveMode(static_cast<QXBitmapSaveMode>(chunk.FetchInt()));

@@ -122,10 +122,10 @@ bool RQXTexture::EnsureIn(QXRasterizerContext& target, bool clamp)
         return LoadIntoVideoMemory(target) || UploadTo(target, clamp);
 
     rasterizerContext = &target;
-    const bool isDrawnInto =
-        (target.TextureDescAt(rasterizerIndex)->flags & QXRasterizerObjectFlags::RenderTarget) != 0;
-    const bool isOutOfDate = HasBitmapFlags(QXBitmapDataFlags::Changed) ||
-                             (clamp && !HasBitmapFlags(QXBitmapDataFlags::BorderCleared));
+    const QXTextureDesc& desc = *target.TextureDescAt(rasterizerIndex);
+    const bool isDrawnInto = (desc.flags & QXRasterizerObjectFlags::RenderTarget) != 0;
+    const bool isOutOfDate =
+        desc.pictures.content != GetPictureChanges().content || (clamp && !desc.hasTransparentBorder);
     return isDrawnInto || !isOutOfDate || RefreshVideoMemory(clamp);
 }
 
@@ -140,18 +140,18 @@ bool RQXTexture::NeedsNewVideoCopy(QXRasterizerContext& target, bool clamp)
     const bool lacksAlpha =
         (IsKeyColorEnabled() || clamp) && desc->format.alphaMask == 0 && IsPlain(desc->format);
     const bool hasOtherMipmaps = (desc->mipLevelCount != 0) != (mipmapMode != 0);
-    if (!lacksAlpha && !hasOtherMipmaps && !HasBitmapFlags(QXBitmapDataFlags::FormatChanged))
+    if (!lacksAlpha && !hasOtherMipmaps && desc->pictures.format == GetPictureChanges().format)
         return false;
-    RemoveBitmapFlags(QXBitmapDataFlags::FormatChanged);
     target.DeleteObject(rasterizerIndex, TextureKind);
     return true;
 }
 
-/// Has the rasterizer read the file of a texture that isn't kept in memory. False when it can't.
+/// Has the rasterizer read the file of a texture that isn't in memory. False when it can't.
 bool RQXTexture::LoadIntoVideoMemory(QXRasterizerContext& target)
 {
     const char* const fileName = SlotFileName(CurrentSlot());
-    if (StorageMode() != QXBitmapStorageMode::Discard || fileName == nullptr || !IsRasterizerFile(fileName))
+    if (StorageMode() != QXBitmapStorageMode::Discard || HasSlotPixels(-1) || fileName == nullptr ||
+        !IsRasterizerFile(fileName))
         return false;
     const bool isCubeMap = HasBitmapFlags(QXBitmapDataFlags::CubeMap);
     const bool isVolume = HasBitmapFlags(QXBitmapDataFlags::Volume);
@@ -178,13 +178,14 @@ bool RQXTexture::LoadIntoVideoMemory(QXRasterizerContext& target)
                                      : &QXRasterizerContext::LoadTextureFile;
         isLoaded = (target.*load)(rasterizerIndex, fileName, options);
     }
-    const QXTextureDesc* const desc = isLoaded ? target.TextureDescAt(rasterizerIndex) : nullptr;
+    QXTextureDesc* const desc = isLoaded ? target.TextureDescAt(rasterizerIndex) : nullptr;
     if (desc == nullptr)
         return false;
     rasterizerContext = &target;
+    desc->pictures = GetPictureChanges();
     mipmapMode = desc->mipLevelCount;
     SetImageSize(desc->format.width, desc->format.height);
-    RemoveBitmapFlags(QXBitmapDataFlags::Changed);
+    RemoveBitmapFlags(QXBitmapDataFlags::Changed | QXBitmapDataFlags::FormatChanged);
     return true;
 }
 
@@ -228,34 +229,22 @@ bool RQXTexture::UploadTo(QXRasterizerContext& target, bool clamp)
         QXPickClosestAlphaFormat(driver, wanted.format);
     flagIf(wanted.format.alphaMask != 0 || !IsPlain(wanted.format), QXRasterizerObjectFlags::Alpha);
 
-    if (!LoadMissingPictures(wanted, driver) || !target.MakeObject(rasterizerIndex, TextureKind, &wanted))
+    if (!LoadMissingPictures(wanted) || !target.MakeObject(rasterizerIndex, TextureKind, &wanted))
         return false;
     RemoveBitmapFlags(QXBitmapDataFlags::FormatChanged);
     rasterizerContext = &target;
+    if (QXTextureDesc* const made = GetVideoDesc())
+        made->pictures.format = GetPictureChanges().format;
     mipmapMode = wanted.mipLevelCount;
     return RefreshVideoMemory(clamp);
 }
 
-/// Loads a slot's file in the video format; OpenGL takes 32-bit pictures only.
-bool RQXTexture::LoadSlotFor(const QXRasterizerDriver& driver, int slot, const JxImageDesc& format)
-{
-    if (driver.GetKind() != QXRasterizerDriverKind::OpenGL)
-        return LoadSlotFile(slot, &format);
-    const JxPixelFormat stored = StoredPixelFormat();
-    InitPixelFormat(JxPixelFormats::Argb8888);
-    const bool isLoaded = LoadSlotFile(slot);
-    const JxPixelFormat current = CurrentPixelFormat();
-    InitPixelFormat(stored);
-    SetCurrentPixelFormat(current);
-    return isLoaded;
-}
-
 /// Loads pictures that were never in memory, and gives the wanted texture their size.
-bool RQXTexture::LoadMissingPictures(QXTextureDesc& wanted, const QXRasterizerDriver& driver)
+bool RQXTexture::LoadMissingPictures(QXTextureDesc& wanted)
 {
     if (StorageMode() != QXBitmapStorageMode::Procedural && ImageWidth() == -1 && ImageHeight() == -1)
         for (int i = 0; i < SlotCount(); ++i)
-            if (!LoadSlotFor(driver, i, wanted.format))
+            if (!BringBackPixels(i, &wanted.format))
                 return false;
     wanted.format.width = ImageWidth();
     wanted.format.height = ImageHeight();
@@ -264,7 +253,7 @@ bool RQXTexture::LoadMissingPictures(QXTextureDesc& wanted, const QXRasterizerDr
 
 bool RQXTexture::RefreshVideoMemory(bool clamp)
 {
-    const QXTextureDesc* const desc = GetRasterizerDesc();
+    QXTextureDesc* const desc = GetVideoDesc();
     if (desc == nullptr || HasBitmapFlags(QXBitmapDataFlags::Invalid))
         return false;
     bool isLoaded;
@@ -277,12 +266,12 @@ bool RQXTexture::RefreshVideoMemory(bool clamp)
         isLoaded = UploadAllSlots([&](const JxImageDesc& image, int slice) {
             return rasterizerContext->LoadVolumeSlice(rasterizerIndex, image, slice, 0);
         });
-    else if (HasSlotPixels(-1) || (KeepsOriginalFiles() &&
-                                   LoadSlotFor(*rasterizerContext->GetDriver(), CurrentSlot(), desc->format)))
+    else if (BringBackPixels(-1, &desc->format))
         isLoaded = UploadCurrentSlot(*desc, clamp);
     else
         return false;
-    RemoveBitmapFlags(QXBitmapDataFlags::Changed);
+    desc->pictures.content = GetPictureChanges().content;
+    RemoveBitmapFlags(QXBitmapDataFlags::Changed | QXBitmapDataFlags::BorderCleared);
     return isLoaded;
 }
 
@@ -302,54 +291,60 @@ bool RQXTexture::UploadAllSlots(Load load)
     return isLoaded;
 }
 
-bool RQXTexture::UploadCurrentSlot(const QXTextureDesc& desc, bool clamp)
+bool RQXTexture::UploadCurrentSlot(QXTextureDesc& desc, bool clamp)
 {
+    const QXRasterizerDriver& driver = *rasterizerContext->GetDriver();
     JxImageDesc image;
     DescribeSlotImage(image);
     image.image = SlotPixels(-1);
-    if (image.image == nullptr)
-        return false;
 
-    const QXRasterizerDriver& driver = *rasterizerContext->GetDriver();
+    const bool is32Bit = image.bitsPerPixel == 32;
     const bool hasKeyInRasterizer = driver.GetKind() == QXRasterizerDriverKind::ColorKey &&
                                     (desc.flags & QXRasterizerObjectFlags::ColorKey) != 0;
-    if (IsKeyColorEnabled() && !hasKeyInRasterizer)
-        ApplyKeyColor(image);
+    const bool appliesKey = is32Bit && IsKeyColorEnabled() && !hasKeyInRasterizer;
     // Where no border is needed it counts as done.
-    if (!driver.HasCapability(QXRasterizerCapabilityFlags::ClampBorder))
-        AddBitmapFlags(QXBitmapDataFlags::BorderCleared);
-    else if (clamp)
-        ClearBorderAlpha(image);
-    else
-        RemoveBitmapFlags(QXBitmapDataFlags::BorderCleared);
+    const bool needsBorder = driver.HasCapability(QXRasterizerCapabilityFlags::ClampBorder);
+    const bool clearsBorder = is32Bit && clamp && needsBorder;
+    desc.hasTransparentBorder = clamp || !needsBorder;
 
-    bool isLoaded;
-    if (userMipLevels.has_value() && mipmapMode != 0) {
-        isLoaded = rasterizerContext->LoadTexture(rasterizerIndex, image, 0);
+    // Resizing, mip levels and OpenGL need 32-bit pixels.
+    const bool hasUserLevels = userMipLevels.has_value() && mipmapMode != 0;
+    const bool isSameSize = desc.format.width == image.width && desc.format.height == image.height;
+    const bool needs32Bit = !hasUserLevels && (!isSameSize || mipmapMode != 0 ||
+                                               driver.GetKind() == QXRasterizerDriverKind::OpenGL);
+    // The picture itself is kept and saved as it is.
+    QXPicture copy;
+    if (appliesKey || clearsBorder || (!is32Bit && needs32Bit)) {
+        copy = QXConvertPicture(image, JxPixelFormats::Argb8888);
+        image = copy.desc;
+    }
+    if (image.image == nullptr)
+        return false;
+    if (appliesKey)
+        ApplyKeyColor(image);
+    if (clearsBorder)
+        ClearBorderAlpha(image);
+
+    bool isLoaded = rasterizerContext->LoadTexture(rasterizerIndex, image, hasUserLevels ? 0 : AllMipLevels);
+    if (hasUserLevels)
         for (int i = 0; i < static_cast<int>(userMipLevels->size()); ++i)
             isLoaded =
                 rasterizerContext->LoadTexture(rasterizerIndex, (*userMipLevels)[i].desc, i + 1) && isLoaded;
-    } else {
-        // Resizing and mip levels need 32-bit pixels.
-        const bool isSameSize = desc.format.width == image.width && desc.format.height == image.height;
-        QXPicture converted;
-        if (image.bitsPerPixel != 32 && (!isSameSize || mipmapMode != 0)) {
-            converted = QXConvertPicture(image, JxPixelFormats::Argb8888);
-            image = converted.desc;
-        }
-        isLoaded =
-            image.image != nullptr && rasterizerContext->LoadTexture(rasterizerIndex, image, AllMipLevels);
-    }
-    if (StorageMode() == QXBitmapStorageMode::Discard && KeepsOriginalFiles())
-        FreeSlotPixels(-1);
+    if (StorageMode() == QXBitmapStorageMode::Discard)
+        DropReloadablePixels(-1);
     return isLoaded;
 }
 
 // The video copy as it is
 
-const QXTextureDesc* RQXTexture::GetRasterizerDesc() const
+QXTextureDesc* RQXTexture::GetVideoDesc() const
 {
     return rasterizerContext != nullptr ? rasterizerContext->TextureDescAt(rasterizerIndex) : nullptr;
+}
+
+const QXTextureDesc* RQXTexture::GetRasterizerDesc() const
+{
+    return GetVideoDesc();
 }
 
 bool RQXTexture::IsInVideoMemory() const
@@ -359,7 +354,16 @@ bool RQXTexture::IsInVideoMemory() const
 
 bool RQXTexture::ReleaseVideoMemory()
 {
-    return rasterizerContext != nullptr && rasterizerContext->DeleteObject(rasterizerIndex, TextureKind);
+    rasterizerIndex.DeleteObjects();
+    return rasterizerContext != nullptr;
+}
+
+/// Lets go of a copy that can't be brought up to date.
+void RQXTexture::ReleaseOldVideoMemory()
+{
+    const QXTextureDesc* const desc = GetVideoDesc();
+    if (desc != nullptr && desc->pictures.format != GetPictureChanges().format)
+        ReleaseVideoMemory();
 }
 
 void RQXTexture::ForgetRasterizerContext(const QXRasterizerContext* ending)

@@ -85,6 +85,14 @@ bool QXRasterizer::FreeObjectIndex(int index, std::uint32_t kind, bool mirror)
     return true;
 }
 
+void QXRasterizer::DeleteObject(int index, std::uint32_t kind)
+{
+    const auto deleteIn = [&](QXRasterizerContext& context) { context.DeleteObject(index, kind); };
+    ForEachContext(deleteIn);
+    for (QXRasterizer* const sibling : siblings)
+        sibling->ForEachContext(deleteIn);
+}
+
 void QXRasterizer::AddSiblingRasterizer(QXRasterizer* other)
 {
     if (other != this)

@@ -36,6 +36,8 @@ public:
     virtual int AllocateObjectIndex(std::uint32_t kind, bool mirror);
     /// Deletes the object in all contexts. False when the index isn't allocated for the kind.
     virtual bool FreeObjectIndex(int index, std::uint32_t kind, bool mirror);
+    /// Deletes the object in all contexts, those of the siblings included. The index stays allocated.
+    void DeleteObject(int index, std::uint32_t kind);
 
     /// Another rasterizer that allocates and frees the same indexes. Ignored for this one.
     void AddSiblingRasterizer(QXRasterizer* other);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Sources/pictures/QXPicture.h"
 #include "mathlib/containers/JxArray.h"
 #include "mathlib/memory/JxAlignedAlloc.h"
 #include "mathlib/memory/JxPoolObject.h"
@@ -63,6 +64,10 @@ struct QXTextureDesc : QXRasterizerObjectDesc
     JxImageDesc format; ///< with the texture's size; holds no pixels
     int depth = 0;      ///< slices of a volume texture
     int mipLevelCount = 0;
+
+    // Kept here by whoever copies pictures into the texture
+    QXPictureChanges pictures;         ///< the last ones that the copy has
+    bool hasTransparentBorder = false; ///< whatever the pictures have there
 };
 
 /// One of the textures that a sprite is cut into.

@@ -9,6 +9,8 @@
 #include "tests/support/FakeImageReader.h"
 #include "tests/support/TempFolder.h"
 
+#include <random>
+
 namespace {
 
 constexpr QXBitmapSectionTags Tags = {0x1000, 0x100000, 0x20000, 0x10000, 0x4000};
@@ -147,16 +149,13 @@ TEST_F(QXBitmapDataTest, PixelsFollowEveryChangeOfTheirFormat)
         EXPECT_EQ(image.bitsPerPixel, test.shadowDepth);
         EXPECT_EQ(picture.PixelAt(4, 2, 0), test.pixel);
 
-        // A picture that was made in one format and is used in the next.
-        picture.SetCurrentPixelFormat(JxPixelFormats::Argb4444);
-        picture.DescribeSlotImage(image);
-        image.image = picture.SlotPixels(0);
-        ASSERT_NE(image.image, nullptr);
-        EXPECT_EQ(QXConvertPicture(image, JxPixelFormats::Rgb565).IsEmpty(), false);
+        // Loaded in fewer bits than its file has, and needed whole after all.
+        picture.SetStoredPixelFormat(JxPixelFormats::Argb4444);
+        ASSERT_TRUE(picture.LoadSlot(file.c_str(), 0));
         picture.SetStorageMode(QXBitmapStorageMode::Procedural);
-        EXPECT_EQ(picture.PixelAt(4, 2, 0), test.pixel & 0xFFF0F0F0);
+        EXPECT_EQ(picture.PixelAt(4, 2, 0), test.pixel);
         EXPECT_TRUE(picture.Resize(10, 6));
-        EXPECT_EQ(picture.PixelAt(9, 5, 0), test.pixel & 0xFFF0F0F0);
+        EXPECT_EQ(picture.PixelAt(9, 5, 0), test.pixel);
     }
 }
 
@@ -171,8 +170,8 @@ TEST_F(QXBitmapDataTest, LoadsWhatReadersHandOut)
 
     // A format that no picture can be converted to.
     QXBitmapData shadow(context);
-    shadow.InitStorageMode(QXBitmapStorageMode::VideoShadow);
-    shadow.InitPixelFormat(JxPixelFormats::Dxt5);
+    shadow.SetStorageMode(QXBitmapStorageMode::VideoShadow);
+    shadow.SetStoredPixelFormat(JxPixelFormats::Dxt5);
     ASSERT_TRUE(shadow.LoadSlot(file.c_str(), 0));
     EXPECT_EQ(shadow.PixelAt(2, 1, 0), 0x80102030);
 
@@ -188,6 +187,73 @@ TEST_F(QXBitmapDataTest, LoadsWhatReadersHandOut)
     EXPECT_FALSE(bitmap.LoadSlot(nullptr, 0));
 }
 
+TEST_F(QXBitmapDataTest, NoChangeOfFormatOrModeCostsAPicture)
+{
+    const auto files = {WriteImage("a.fake", 4, 4, JxPixelFormats::Argb8888, 0x80102030),
+                        WriteImage("b.fake", 4, 4, JxPixelFormats::Rgb565, 0x1234)};
+    for (unsigned seed = 0; seed < 300; ++seed) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(seed);
+        const auto pick = [&](unsigned count) { return random() % count; };
+        auto picture = std::make_unique<QXBitmapData>(context);
+        for (const std::string& file : files) {
+            const int slot = picture->SlotCount();
+            if (pick(2) == 0)
+                ASSERT_TRUE(picture->LoadSlot(file.c_str(), slot));
+            else
+                ASSERT_TRUE(picture->SetSlotImage(
+                    slot, Gradient(4, 4, pick(2) ? JxPixelFormats::Argb8888 : JxPixelFormats::Dxt5)));
+            if (pick(3) == 0) // a name that leads to another picture
+                picture->SetSlotFileName(slot, files.begin()->c_str());
+        }
+        const std::vector<std::uint32_t> expected[] = {PixelsOf(*picture, 0), PixelsOf(*picture, 1)};
+        for (int step = 0; step < 12; ++step) {
+            const unsigned change = pick(7);
+            SCOPED_TRACE(testing::Message() << "step " << step << ": " << change);
+            if (change == 0) {
+                picture->SetStorageMode(static_cast<QXBitmapStorageMode>(pick(3)));
+            } else if (change == 1) {
+                picture->SetStoredPixelFormat(pick(JxPixelFormats::BumpL8V8U8 + 1));
+            } else if (change == 2) {
+                picture->SetSaveMode(static_cast<QXBitmapSaveMode>(pick(5)));
+            } else if (change == 3) {
+                picture->SelectSlot(static_cast<int>(pick(2)));
+            } else if (change == 4) { // as drawing does
+                JxImageDesc video;
+                JxImageDescForPixelFormat(pick(JxPixelFormats::Abgr4444 + 1), video);
+                EXPECT_TRUE(picture->BringBackPixels(-1, &video));
+                if (picture->StorageMode() == QXBitmapStorageMode::Discard)
+                    picture->DropReloadablePixels(-1);
+            } else {
+                const std::unique_ptr<QXSceneFile> scene = change == 5 ? context->CreateSceneFile() : nullptr;
+                const std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Texture, scene.get());
+                picture->SaveToChunk(*chunk, scene.get(), Tags);
+                chunk->Finish();
+                picture->LoadFromChunk(*chunk, Tags);
+            }
+        }
+        picture->SetStorageMode(QXBitmapStorageMode::Procedural);
+        for (const int slot : {0, 1}) {
+            EXPECT_TRUE(picture->BringBackPixels(slot));
+            EXPECT_EQ(PixelsOf(*picture, slot), expected[slot]);
+        }
+    }
+}
+
+TEST_F(QXBitmapDataTest, OpaquePicturesStayOpaqueInEveryFormat)
+{
+    for (JxPixelFormat from = JxPixelFormats::Argb8888; from <= JxPixelFormats::LastPlain; ++from) {
+        QXPicture white(1, 1, from);
+        std::memset(white.pixels.get(), 0xFF, white.Size());
+        for (JxPixelFormat to = JxPixelFormats::Argb8888; to <= JxPixelFormats::LastPlain; ++to) {
+            const QXPicture converted = QXConvertPicture(white.desc, to);
+            std::uint32_t pixel = 0;
+            std::memcpy(&pixel, converted.pixels.get(), converted.Size());
+            EXPECT_EQ(pixel & converted.desc.alphaMask, converted.desc.alphaMask) << from << " to " << to;
+        }
+    }
+}
+
 TEST_F(QXBitmapDataTest, OriginalFilesStandInForPixels)
 {
     const std::string file = WriteImage("a.fake", 4, 4, JxPixelFormats::Argb8888, 0xFF102030);
@@ -196,6 +262,12 @@ TEST_F(QXBitmapDataTest, OriginalFilesStandInForPixels)
     ASSERT_TRUE(bitmap.CreateSlotImage(4, 4, 32, 1));
     EXPECT_TRUE(bitmap.SetStorageMode(QXBitmapStorageMode::VideoShadow));
     EXPECT_FALSE(bitmap.HasSlotPixels(0));
+    EXPECT_TRUE(bitmap.BringBackPixels(0));
+    std::memset(bitmap.SlotPixels(0), 1, 4);
+    bitmap.DropReloadablePixels(0);
+    EXPECT_TRUE(bitmap.HasSlotPixels(0)) << "it was painted";
+    ASSERT_TRUE(bitmap.LoadSlotFile(0));
+    bitmap.DropReloadablePixels(0);
     bitmap.SelectSlot(1);
     bitmap.SetStoredPixelFormat(JxPixelFormats::Rgb565);
     EXPECT_TRUE(bitmap.HasSlotPixels(1)) << "it has no file to be loaded from again";
@@ -269,6 +341,13 @@ TEST_F(QXBitmapDataTest, AMovieStandsForTheSlots)
     EXPECT_STREQ(bitmap.MovieFileName(), "broken.movie");
     EXPECT_EQ(bitmap.SlotCount(), 0);
     EXPECT_EQ(bitmap.MovieReader(), nullptr);
+
+    // A picture takes its place, if it can be loaded.
+    EXPECT_FALSE(copy.LoadSlot("missing.fake", 0));
+    EXPECT_EQ(copy.CurrentSlot(), 2);
+    EXPECT_TRUE(copy.LoadSlot(WriteImage("a.fake", 4, 4, JxPixelFormats::Argb8888, 0xFF102030).c_str(), 0));
+    EXPECT_FALSE(copy.HasMovie());
+    EXPECT_EQ(copy.PixelAt(3, 3, 0), 0xFF102030);
 }
 
 // State
@@ -280,8 +359,8 @@ TEST_F(QXBitmapDataTest, RawPicturesComeBackFromAChunk)
         SCOPED_TRACE(format);
         ASSERT_TRUE(bitmap.ClearSlots());
         QXBitmapData saved(context);
-        saved.InitStorageMode(QXBitmapStorageMode::VideoShadow);
-        saved.InitPixelFormat(format);
+        saved.SetStorageMode(QXBitmapStorageMode::VideoShadow);
+        saved.SetStoredPixelFormat(format);
         saved.SetSlotImage(0, Gradient(5, 3, format));
         saved.SetSlotCount(2);
         saved.SetSlotImage(2, Gradient(5, 3, format));
@@ -319,7 +398,7 @@ TEST_F(QXBitmapDataTest, SlotsWithoutPixelsAreLoadedFromTheirFiles)
         chunk->Finish();
 
         QXBitmapData loaded(context);
-        loaded.InitStorageMode(mode);
+        loaded.SetStorageMode(mode);
         loaded.LoadFromChunk(*chunk, Tags);
         EXPECT_EQ(loaded.SlotCount(), 3);
         EXPECT_STRNE(loaded.SlotFileName(1), "a.fake") << "it is where the file was found";
@@ -378,5 +457,52 @@ TEST_F(QXBitmapDataTest, SaveModesDecideWhatAFileHolds)
                       expected != Names ? PixelsOf(saved, 0) : std::vector<std::uint32_t>());
         }
         EXPECT_EQ(scene->GetIncludedFiles().Count(), test.mode == Mode::IncludeFiles && test.hasFile);
+    }
+}
+
+TEST_F(QXBitmapDataTest, ANameStandsForAPictureThatItLeadsTo)
+{
+    JxString temporary;
+    context->GetPathManager()->GetTemporaryFolder(temporary);
+    const std::string arrived = std::string(temporary.CStr()) + "/arrived.fake";
+    std::ofstream(arrived, std::ios::binary)
+        << FakeImageReader::File(4, 4, JxPixelFormats::Argb8888, 0xFF102030);
+    const std::string file = WriteImage("wood.fake", 4, 4, JxPixelFormats::Argb8888, 0xFF102030);
+    const auto isSavedByName = [&](QXBitmapData& saved, QXBitmapSaveMode mode) {
+        const std::unique_ptr<QXSceneFile> scene = context->CreateSceneFile();
+        const std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Texture, scene.get());
+        saved.SetSaveMode(mode);
+        saved.SaveToChunk(*chunk, scene.get(), Tags);
+        chunk->Finish();
+        return !chunk->FindSection(Tags.rawImages);
+    };
+    struct Case
+    {
+        const char* what;
+        std::string file;
+        void (*change)(QXBitmapData& loaded);
+        bool isReferred;
+        bool isIncluded;
+    };
+    const auto leave = [](QXBitmapData&) {};
+    for (const Case& test :
+         {Case{"as loaded", file, leave, true, true}, Case{"from a scene file", arrived, leave, false, true},
+          Case{"painted", file, [](QXBitmapData& loaded) { loaded.SlotPixels(0)[5] = 7; }, false, false},
+          Case{"resized", file, [](QXBitmapData& loaded) { loaded.Resize(2, 2); }, true, true},
+          Case{"the same picture under its name", file,
+               [](QXBitmapData& loaded) {
+                   const JxString name = loaded.SlotFileName(0);
+                   loaded.SetSlotFileName(0, "");
+                   loaded.SetSlotFileName(0, name.CStr());
+               },
+               true, true},
+          Case{"another file's name", file,
+               [](QXBitmapData& loaded) { loaded.SetSlotFileName(0, "missing.fake"); }, false, false}}) {
+        SCOPED_TRACE(test.what);
+        QXBitmapData loaded(context);
+        ASSERT_TRUE(loaded.LoadSlot(test.file.c_str(), 0));
+        test.change(loaded);
+        EXPECT_EQ(isSavedByName(loaded, QXBitmapSaveMode::ReferenceFiles), test.isReferred);
+        EXPECT_EQ(isSavedByName(loaded, QXBitmapSaveMode::IncludeFiles), test.isIncluded);
     }
 }

@@ -3,12 +3,15 @@
 
 #include "Sources/QXResult.h"
 #include "Sources/files/QXFile.h"
+#include "Sources/managers/QXPathManager.h"
 #include "geometry/kernels/GeometryKernels.h"
 #include "mathlib/math/JxQuat.h"
 #include "mathlib/pictures/JxColor.h"
 #include "render/rasterizer/QXRasterizerObjects.h"
 #include "tests/support/ChunkSections.h"
+#include "tests/support/FakeImageReader.h"
 #include "tests/support/RenderEngineTest.h"
+#include "tests/support/TempFolder.h"
 
 #include <cstring>
 
@@ -114,6 +117,26 @@ TEST_F(SpriteTest, DrawnFromVideoMemory)
     EXPECT_FALSE(sprite.IsInVideoMemory()) << "other pictures";
 }
 
+TEST_F(SpriteTest, PicturesThatAreOnlyNamedAreLoadedToBeDrawn)
+{
+    const TempFolder folder;
+    FakeImageReader::Register();
+    const std::string file =
+        folder.Write("a.fake", FakeImageReader::File(8, 4, JxPixelFormats::Argb8888, 0xFF102030));
+    context->SetBitmapSaveOptions(QXBitmapSaveMode::ReferenceFiles);
+    context->GetPathManager()->AddPath(QXPathManager::BitmapPaths, folder.path.c_str());
+    for (const auto mode :
+         {QXBitmapStorageMode::Procedural, QXBitmapStorageMode::VideoShadow, QXBitmapStorageMode::Discard}) {
+        RQXSprite& sprite = *CreateSprite();
+        sprite.SetStorageMode(mode);
+        ASSERT_TRUE(sprite.LoadImage(file.c_str()));
+        RQXSprite& loaded = *SaveAndLoad(sprite);
+        EXPECT_EQ(loaded.Draw(&view), QXResults::Ok);
+        EXPECT_EQ(loaded.ImageWidth(), 8);
+        EXPECT_EQ(loaded.HasSlotPixels(0), mode != QXBitmapStorageMode::Discard);
+    }
+}
+
 TEST_F(SpriteTest, CompressedPicturesAreDrawn)
 {
     RQXSprite& sprite = *CreateSprite();
@@ -122,8 +145,8 @@ TEST_F(SpriteTest, CompressedPicturesAreDrawn)
         constexpr std::uint8_t bytes[8] = {0x00, 0xF8}; // two colours, of which all pixels take the first
         std::copy_n(bytes, 8, red.pixels.get() + std::ptrdiff_t{8} * block);
     }
-    sprite.InitStorageMode(QXBitmapStorageMode::VideoShadow);
-    sprite.InitPixelFormat(JxPixelFormats::Dxt1);
+    sprite.SetStorageMode(QXBitmapStorageMode::VideoShadow);
+    sprite.SetStoredPixelFormat(JxPixelFormats::Dxt1);
     ASSERT_TRUE(sprite.SetSlotImage(0, std::move(red)));
     ASSERT_TRUE(sprite.UploadToVideoMemory(&view));
     const RecordedImage& tile = RasterizerRecorder::Instance().images.begin()->second;

@@ -160,6 +160,19 @@ TEST_F(MeshTest, OnlyOpaqueTexelsArePicked)
         EXPECT_EQ(columnAt(test.u), test.column) << "mode " << test.mode << ", u " << test.u;
     }
 
+    // The key colour decides alone, and what isn't in memory counts as opaque.
+    texture->EnableKeyColor(true);
+    EXPECT_EQ(columnAt(0.5f), none);
+    texture->SetKeyColor(0x102030);
+    EXPECT_EQ(columnAt(0.5f), 255);
+    texture->EnableKeyColor(false);
+    auto* const unloaded = Create<QXTexture>(QXClassIds::Texture);
+    unloaded->SetSlotFileName(0, "leaf.dds");
+    unloaded->SetPickThreshold(255);
+    material->SetMainTexture(unloaded);
+    EXPECT_TRUE(QXTestMaterialTexelAlpha(*material, 0.5f, 0.5f));
+    material->SetMainTexture(texture);
+
     // A mesh with that texture is hit through its left half, which is nearly transparent.
     QXMesh* const mesh = CreateWaves(1, 1);
     mesh->SetMeshMaterial(material);

@@ -2,6 +2,7 @@
 #include "Sources/objects/QXObjectState.h"
 #include "tests/geometry/MaterialTest.h"
 #include "tests/support/FakeImageReader.h"
+#include "tests/support/SceneFileReader.h"
 #include "tests/support/TempFolder.h"
 
 namespace {
@@ -41,7 +42,7 @@ TEST_F(RQXTextureTest, ComesBackFromItsState)
         for (const JxPixelFormat format : {+JxPixelFormats::Unknown, +JxPixelFormats::Rgb565}) {
             SCOPED_TRACE(testing::Message() << slotCount << " slots, format " << format);
             RQXTexture* const texture = CreateTexture();
-            texture->InitPixelFormat(format);
+            texture->SetStoredPixelFormat(format);
             for (int i = 0; i < slotCount; ++i) {
                 ASSERT_TRUE(texture->Create(8, 4, 32, i));
                 texture->SlotPixels(i)[0] = static_cast<std::uint8_t>(i + 1);
@@ -77,7 +78,7 @@ TEST_F(RQXTextureTest, ComesBackFromItsState)
 TEST_F(RQXTextureTest, MainSectionLeavesOutWhatIsNotNeeded)
 {
     RQXTexture* const texture = CreateTexture();
-    texture->InitPixelFormat(JxPixelFormats::Unknown);
+    texture->SetStoredPixelFormat(JxPixelFormats::Unknown);
     texture->SetKeyColor(5);
     const std::unique_ptr<QXChunk> chunk = texture->SaveState(nullptr, WholeState);
     ASSERT_EQ(chunk->FindSectionWithSize(0xFFF000), 8);
@@ -211,6 +212,10 @@ TEST_F(RQXTextureTest, FilesForTheRasterizerKeepTheirName)
         EXPECT_EQ(texture->SaveMode(), QXBitmapSaveMode::IncludeFiles);
         EXPECT_FALSE(texture->HasBitmapFlags(QXBitmapDataFlags::Invalid));
 
+        const std::unique_ptr<QXChunk> state = texture->SaveState(nullptr, WholeState);
+        EXPECT_EQ(texture->LoadState(state.get(), nullptr), 0);
+        EXPECT_EQ(texture->SlotFileName(0), file) << "a reset brings back what was there";
+
         const RQXTexture* const loaded = SaveAndLoad(*texture);
         EXPECT_EQ(loaded->SlotCount(), test.slotCount);
         EXPECT_STREQ(loaded->SlotFileName(0), test.name);
@@ -225,6 +230,30 @@ TEST_F(RQXTextureTest, FilesForTheRasterizerKeepTheirName)
     EXPECT_FALSE(plain->LoadMovie("a.movie"));
     EXPECT_EQ(console,
               "Movie can not be loaded, make sure movie CODEC is installed and movie format is RGB\n");
+}
+
+TEST_F(RQXTextureTest, PicturesOfOneFileNameStayApart)
+{
+    const TempFolder folders[2];
+    std::vector<QXObject*> textures;
+    for (const std::uint32_t pixel : {0xFF000001u, 0xFF000002u}) {
+        RQXTexture* const texture = CreateTexture(pixel == 0xFF000001 ? "wood" : "stone");
+        const std::string picture = FakeImageReader::File(2, 2, JxPixelFormats::Argb8888, pixel);
+        ASSERT_TRUE(texture->LoadImage(folders[textures.size()].Write("skin.fake", picture).c_str(), 0));
+        textures.push_back(texture);
+    }
+    for (const auto mode : {QXBitmapSaveMode::ReferenceFiles, QXBitmapSaveMode::IncludeFiles}) {
+        context->SetBitmapSaveOptions(mode);
+        ASSERT_EQ(SaveObjects(folder.File("skins.zko"), textures), 0);
+        const SceneFileReader read(folder.File("skins.zko"));
+        ASSERT_EQ(read.includedFiles.size(), mode == QXBitmapSaveMode::IncludeFiles);
+        int storedCount = 0;
+        for (QXObject* const texture : textures)
+            storedCount +=
+                SceneFileReader::ReadChunk(read.Find(QXClassIds::Texture, texture->GetName())->state)
+                    ->FindSection(0x20000);
+        EXPECT_EQ(storedCount + read.includedFiles.size(), 2u);
+    }
 }
 
 TEST_F(RQXTextureTest, CopiesHavePicturesOfTheirOwn)

@@ -1,8 +1,11 @@
+#include "Sources/files/QXChunk.h"
 #include "render/rasterizer/QXRenderStates.h"
 #include "tests/geometry/MaterialTest.h"
 #include "tests/support/FakeImageReader.h"
 #include "tests/support/RenderEngineTest.h"
 #include "tests/support/TempFolder.h"
+
+#include <random>
 
 namespace {
 
@@ -95,6 +98,7 @@ TEST_F(TextureVideoTest, TransparentPixelsAreTestedAway)
     EXPECT_EQ(recorder.Count("LoadTexture"), 1);
     EXPECT_EQ(VideoPixel(*clamped, 0), 0x00102030u);
     EXPECT_EQ(VideoPixel(*clamped, 5), 0xFF102030u);
+    EXPECT_EQ(clamped->PixelAt(0, 0, 0), 0xFF102030u) << "the picture itself stays whole";
     EXPECT_EQ(State(QXRenderStateId::AlphaTest), 1u);
     EXPECT_EQ(State(QXRenderStateId::AlphaFunction), +QXCompareFunction::NotEqual);
 
@@ -108,6 +112,10 @@ TEST_F(TextureVideoTest, TransparentPixelsAreTestedAway)
     EXPECT_EQ(keyed->ApplyToStage(view.get(), false, 0), QXTextureBinding::BoundWithAlphaTest);
     EXPECT_EQ(keyed->GetVideoPixelFormat(), +JxPixelFormats::Argb8888);
     EXPECT_EQ(VideoPixel(*keyed, 5), 0x00102030u);
+    EXPECT_EQ(keyed->PixelAt(0, 0, 0), 0xFF102030u);
+    keyed->EnableKeyColor(false);
+    keyed->ApplyToStage(view.get(), false, 0);
+    EXPECT_EQ(VideoPixel(*keyed, 5), 0xFF102030u);
 
     StartRasterizer(0);
     RQXTexture* const texture = MakeTexture();
@@ -131,6 +139,71 @@ TEST_F(TextureVideoTest, DiscardedPicturesAreLoadedForTheVideoCopy)
     texture->MarkChanged(0);
     EXPECT_EQ(texture->ApplyToStage(view.get(), false, 0), QXTextureBinding::Bound);
     EXPECT_EQ(FakeImageReader::Options().loadCount, 2);
+
+    // How it is saved has nothing to do with drawing it, also in a view that has no copy yet.
+    texture->SetSaveMode(QXBitmapSaveMode::RawData);
+    texture->ReleaseVideoMemory();
+    EXPECT_EQ(texture->ApplyToStage(view.get(), false, 0), QXTextureBinding::Bound);
+    EXPECT_FALSE(texture->HasSlotPixels(0));
+
+    // What only this texture has stays, and so does what picks read.
+    texture->SetPickThreshold(1);
+    texture->ReleaseVideoMemory();
+    texture->ApplyToStage(view.get(), false, 0);
+    EXPECT_TRUE(texture->HasSlotPixels(0));
+    RQXTexture* const painted = MakeTexture();
+    painted->SetSaveMode(QXBitmapSaveMode::ReferenceFiles);
+    painted->SetStorageMode(QXBitmapStorageMode::Discard);
+    painted->ApplyToStage(view.get(), false, 0);
+    EXPECT_TRUE(painted->HasSlotPixels(0));
+}
+
+TEST_F(TextureVideoTest, EveryViewShowsThePresentPicture)
+{
+    auto& manager = *static_cast<RQXRenderManager*>(context->GetRenderManager());
+    FakeRenderContext second(manager);
+    RQXTexture* const texture = MakeTexture();
+    texture->Create(4, 4, 32, 1);
+    const std::unique_ptr<QXChunk> state = texture->SaveState(nullptr, WholeState);
+    // What a view has got of the texture, which is left as it is when the view loads nothing.
+    const auto draw = [&](FakeRenderContext& drawn, RecordedImage& shown) {
+        recorder.images.clear();
+        EXPECT_NE(texture->ApplyToStage(&drawn, false, 0), QXTextureBinding::None);
+        if (!recorder.images.empty())
+            shown = std::move(recorder.images.begin()->second);
+        return texture->GetVideoPixelFormat();
+    };
+    RecordedImage shown[2];
+    std::mt19937 random(1);
+    for (int step = 0; step < 200; ++step) {
+        const unsigned change = random() % 8;
+        SCOPED_TRACE(testing::Message() << "step " << step << ": " << change);
+        const int side = 1 << random() % 4;
+        if (change == 0)
+            texture->Resize(side, side);
+        else if (change == 1)
+            texture->SelectSlot(static_cast<int>(random() % 2));
+        else if (change == 2)
+            texture->SetKeyColor(random() % 2 * 0x102030);
+        else if (change == 3)
+            texture->EnableKeyColor(random() % 2 != 0);
+        else if (change == 4)
+            texture->SetStoredPixelFormat(1 + random() % JxPixelFormats::LastPlain);
+        else if (change == 5)
+            EXPECT_EQ(texture->LoadState(state.get(), nullptr), 0);
+        else if (change == 6)
+            texture->SetMipmapped(random() % 2 != 0);
+        else if (std::uint8_t* const pixels = texture->SlotPixels(-1)) {
+            pixels[0] = static_cast<std::uint8_t>(random());
+            texture->MarkChanged(-1);
+        }
+        EXPECT_EQ(draw(*view, shown[0]), draw(second, shown[1]));
+        FakeRenderContext anew(manager);
+        RecordedImage expected;
+        draw(anew, expected);
+        for (const RecordedImage& picture : shown)
+            EXPECT_EQ(picture.pixels, expected.pixels);
+    }
 }
 
 TEST_F(TextureVideoTest, MaterialsHandTheirStatesToTheRasterizer)
