@@ -69,8 +69,7 @@ QXResult QXDeleteContext(QXEngineContext* context)
 QXEngineContext::QXEngineContext(void* mainWindow, const char* settingsFile)
     : memoryPools(&JxMemoryPools::Instance()), defaultBitmapSettings(std::make_unique<QXBitmapSettings>()),
       ownStreamWriter(std::make_unique<QXFileStreamWriter>()),
-      behaviorContext(std::make_unique<QXBehaviorContext>()), mainWindow(mainWindow),
-      deletionWalk(this, QXDependencyMode::Delete)
+      behaviorContext(std::make_unique<QXBehaviorContext>()), mainWindow(mainWindow)
 {
     behaviorContext->context = this;
     defaultBitmapSettings->shortExtension = QXShortExtension("bmp");
@@ -127,6 +126,8 @@ void QXEngineContext::EndContext()
 
 QXResult QXEngineContext::ClearAll()
 {
+    if (clearing)
+        return QXResults::Ok; // a callback of the one under way
     clearing = true;
     DispatchPreClearAll();
     objectManager->DeleteAllObjects();

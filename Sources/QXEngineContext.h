@@ -93,7 +93,7 @@ public:
     void FlushDeletion(std::uint32_t flags);
     std::uint32_t GetDeletionFlags() const { return deletionFlags; }
 
-    /// While set, destroy operations wait for the end of the frame.
+    /// While set, destroy operations wait for the end of the frame. Until then everybody finds the objects.
     void SetDeferredDeletion(bool deferred) { deferredDeletion = deferred; }
 
     /// Base000, Base001, ... after the highest number in use.
@@ -347,7 +347,7 @@ private:
     bool creatingDynamic = false;
     const char* nameBeingCreated = nullptr;
 
-    QXDependencyContext deletionWalk;
+    std::shared_ptr<QXDependencyContext> deletionWalk; ///< null before the first deletion
     std::uint32_t deletionFlags = 0;
     JxLock lock;
 };

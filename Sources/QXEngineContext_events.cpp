@@ -5,12 +5,14 @@
 #include "Sources/managers/QXAttributeManager.h"
 #include "Sources/managers/QXBehaviorManager.h"
 #include "Sources/managers/QXMessageManager.h"
+#include "Sources/managers/QXObjectHold.h"
 #include "Sources/managers/QXObjectManager.h"
 #include "Sources/managers/QXParameterManager.h"
 #include "Sources/managers/QXPathManager.h"
 #include "Sources/managers/QXRenderContextOwner.h"
 #include "Sources/managers/QXTimeManager.h"
 #include "Sources/managers/QXVariableManager.h"
+#include "behavior/scenes/QXScene.h"
 #include "mathlib/JxTimer.h"
 
 QXResult QXEngineContext::RegisterManager(QXBaseManager* manager)
@@ -156,6 +158,7 @@ void QXEngineContext::Dispatch(std::uint32_t event, const char* eventName, Call 
     int bit = 0;
     while (event >> bit != 1)
         ++bit;
+    const QXObjectHold hold(this); // for those that the event tells of
     EventWalk walk{eventLists[bit], eventWalks};
     const QXScopedValue<EventWalk*> walkScope(eventWalks, &walk);
     const QXScopedValue<QXBaseManager*> calledScope(managerBeingCalled, nullptr);
@@ -228,14 +231,19 @@ void QXEngineContext::DispatchPostSave()
 
 void QXEngineContext::DispatchObjectsAddedToScene(QXScene* scene, const QXObjectId* ids, int count)
 {
-    Dispatch(QXManagerEvent::ObjectsAddedToScene, "Objects Added To Scene",
-             [=](QXBaseManager& manager) { manager.ObjectsAddedToScene(scene, ids, count); });
+    Dispatch(QXManagerEvent::ObjectsAddedToScene, "Objects Added To Scene", [=](QXBaseManager& manager) {
+        if (!scene->IsMarkedForDeletion())
+            manager.ObjectsAddedToScene(scene, ids, count);
+    });
 }
 
 void QXEngineContext::DispatchObjectsRemovedFromScene(QXScene* scene, const QXObjectId* ids, int count)
 {
     Dispatch(QXManagerEvent::ObjectsRemovedFromScene, "Objects Removed From Scene",
-             [=](QXBaseManager& manager) { manager.ObjectsRemovedFromScene(scene, ids, count); });
+             [=](QXBaseManager& manager) {
+                 if (!scene->IsMarkedForDeletion())
+                     manager.ObjectsRemovedFromScene(scene, ids, count);
+             });
 }
 
 void QXEngineContext::DispatchPreCopy(QXDependencyContext& walk)

@@ -3,6 +3,7 @@
 #include "Sources/QXResult.h"
 #include "Sources/QXScopedValue.h"
 #include "Sources/QXStrings.h"
+#include "Sources/managers/QXObjectHold.h"
 #include "Sources/managers/QXObjectManager.h"
 #include "Sources/managers/QXParameterManager.h"
 #include "Sources/objects/QXObject.h"
@@ -204,32 +205,38 @@ QXResult QXEngineContext::PrepareDeletion(const QXObjectId* ids, int count, std:
 {
     if (count <= 0)
         return QXResults::AlreadyPresent;
-    const bool first = deletionWalk.GetReached().Count() == 0;
+    const QXObjectHold hold(this);
+    if (deletionWalk == nullptr || deletionWalk->IsOutdated())
+        deletionWalk = std::make_shared<QXDependencyContext>(this, QXDependencyMode::Delete);
+    // A callback may clear all and then delete others, which takes a walk of its own.
+    const std::shared_ptr<QXDependencyContext> walk = deletionWalk;
+    const bool first = walk->GetReached().Count() == 0;
     deletionFlags = first ? flags : deletionFlags & flags;
-    deletionWalk.SetMode(QXDependencyMode::Delete);
-    deletionWalk.PushOptions(dependencies);
+    walk->PushOptions(dependencies);
     try {
-        for (int i = 0; i < count; ++i) {
+        for (int i = 0; i < count && !walk->IsOutdated(); ++i) {
             QXObject* object = GetObject(ids[i]);
             if (object != nullptr && !object->IsMarkedForDeletion())
-                object->CollectDependencies(deletionWalk, true);
+                object->CollectDependencies(*walk, true);
         }
     } catch (...) {
-        deletionWalk.PopOptions();
-        deletionWalk.Clear();
+        walk->PopOptions();
+        walk->Clear();
         throw;
     }
-    deletionWalk.PopOptions();
+    walk->PopOptions();
     return first ? QXResults::Ok : QXResults::AlreadyPresent;
 }
 
 void QXEngineContext::FlushDeletion(std::uint32_t flags)
 {
+    if (deletionWalk == nullptr || deletionWalk->IsOutdated())
+        return;
     JxArray<QXObjectId> ids;
-    ids.Reserve(deletionWalk.GetReached().Count());
-    for (const auto& entry : deletionWalk.GetReached())
+    ids.Reserve(deletionWalk->GetReached().Count());
+    for (const auto& entry : deletionWalk->GetReached())
         ids.PushBack(entry.key);
-    deletionWalk.Clear();
+    deletionWalk->Clear();
     objectManager->DeleteObjects(ids.begin(), ids.Count(), flags);
 }
 
@@ -261,6 +268,7 @@ QXObject* QXEngineContext::CopyObject(QXObject* object, const QXDependencyOption
     walk.AddObjects(&id, 1);
     walk.Copy(appendedText);
     walk.PopOptions();
-    QXObject* copy = walk.GetCopy(object);
-    return copy != object ? copy : nullptr; // never the original, which callers would change or destroy
+    // By now the original may be gone. It is never the answer: callers would change or destroy it.
+    QXObjectId copy = id;
+    return walk.RemapId(copy) != id ? GetObject(copy) : nullptr;
 }

@@ -3,6 +3,7 @@
 #include "Sources/QXEngineContext.h"
 #include "Sources/QXResult.h"
 #include "Sources/files/QXChunk.h"
+#include "Sources/managers/QXObjectHold.h"
 #include "Sources/managers/QXObjectManager.h"
 #include "Sources/managers/QXParameterManager.h"
 #include "Sources/objects/QXBeObject.h"
@@ -452,6 +453,7 @@ int QXBehavior::InvokeCallback(QXBehaviorMessage message)
     if (function == nullptr || function->callback == nullptr ||
         (RowOf(message).mask & function->callbackMask) == 0)
         return 0;
+    const QXObjectHold hold(GetContext());
     // The callback may cause another one; each finds its own record again afterwards.
     QXBehaviorContext& record = GetContext()->GetBehaviorContext();
     const QXBehaviorContext outer = record;
@@ -472,13 +474,13 @@ int QXBehavior::InvokeCallback(QXBehaviorMessage message)
 int QXBehavior::SendCallback(QXBehaviorMessage message, const QXGuid* prototype)
 {
     if (graph != nullptr) {
+        const QXObjectHold hold(GetContext());
         int result = -1;
-        for (int i = 0; i < graph->subBehaviors.Count(); ++i) {
-            QXBehavior* behavior = graph->subBehaviors[i];
-            const int answer = behavior != nullptr ? behavior->SendCallback(message, prototype) : -1;
+        QXForEachLiving(graph->subBehaviors, [&](QXBehavior* behavior) {
+            const int answer = behavior->SendCallback(message, prototype);
             if (answer >= 0)
                 result = answer;
-        }
+        });
         return result;
     }
     const bool isMeant = function != nullptr && (prototype == nullptr || function->prototype == *prototype);

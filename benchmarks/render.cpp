@@ -146,7 +146,6 @@ public:
 
     void DrawFrame()
     {
-        ++frame;
         root.TraverseAndCull(*this, 0);
         root.DrawTransparentList(*this, 0);
     }

@@ -155,20 +155,20 @@ QXResult AimingEntity<Base>::CopyFrom(const QXObject& source, QXDependencyContex
 // Two lights may aim at each other: each joins and leaves once.
 
 template <class Base>
-void AimingEntity<Base>::JoinScene(QXScene* scene, bool withDependencies)
+void AimingEntity<Base>::EnterScene(QXScene* scene, bool withDependencies)
 {
-    Base::JoinScene(scene, withDependencies);
+    Base::EnterScene(scene, withDependencies);
     RQX3dEntity* const entity = GetAimTarget();
-    if (scene != nullptr && withDependencies && entity != nullptr && !entity->BelongsToScene(scene))
+    if (withDependencies && entity != nullptr && !entity->BelongsToScene(scene))
         entity->JoinScene(scene, true);
 }
 
 template <class Base>
-void AimingEntity<Base>::LeaveScene(QXScene* scene, bool withDependencies)
+void AimingEntity<Base>::ExitScene(QXScene* scene, bool withDependencies)
 {
-    Base::LeaveScene(scene, withDependencies);
+    Base::ExitScene(scene, withDependencies);
     RQX3dEntity* const entity = GetAimTarget();
-    if (scene != nullptr && withDependencies && entity != nullptr && entity->BelongsToScene(scene))
+    if (withDependencies && entity != nullptr && entity->BelongsToScene(scene))
         entity->LeaveScene(scene, true);
 }
 

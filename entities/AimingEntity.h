@@ -25,8 +25,6 @@ public:
     QXResult CollectDependencies(QXDependencyContext& walk, bool nested) override;
     QXResult RemapReferences(QXDependencyContext& walk) override;
     QXResult CopyFrom(const QXObject& source, QXDependencyContext& walk) override;
-    void JoinScene(QXScene* scene, bool withDependencies) override;
-    void LeaveScene(QXScene* scene, bool withDependencies) override;
 
     /// Null when there is none or it is gone.
     RQX3dEntity* GetAimTarget() const override;
@@ -34,5 +32,8 @@ public:
     void SetAimTarget(RQX3dEntity* entity) override;
 
 private:
+    void EnterScene(QXScene* scene, bool withDependencies) override;
+    void ExitScene(QXScene* scene, bool withDependencies) override;
+
     QXObjectId target = 0;
 };

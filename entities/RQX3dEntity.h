@@ -105,8 +105,6 @@ public:
     QXResult CollectDependencies(QXDependencyContext& walk, bool nested) override;
     QXResult RemapReferences(QXDependencyContext& walk) override;
     QXResult CopyFrom(const QXObject& source, QXDependencyContext& walk) override;
-    void JoinScene(QXScene* scene, bool withDependencies) override;
-    void LeaveScene(QXScene* scene, bool withDependencies) override;
 
     // RQXRenderObject
 
@@ -307,6 +305,9 @@ public:
     const JxBox& GetOwnWorldBox() const { return worldBox; }
 
 protected:
+    void EnterScene(QXScene* scene, bool withDependencies) override;
+    void ExitScene(QXScene* scene, bool withDependencies) override;
+
     void ContextMaskChanged(bool propagate) override;
 
     /// To be called when the shape has changed.

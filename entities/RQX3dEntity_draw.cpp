@@ -1,4 +1,5 @@
 #include "Sources/QXEngineContext.h"
+#include "Sources/managers/QXObjectHold.h"
 #include "Sources/objects/QXRenderContext.h"
 #include "animation/QXSkin.h"
 #include "entities/RQX3dEntity.h"
@@ -11,7 +12,10 @@
 #include "render/QXRenderSettings.h"
 #include "render/RunTimed.h"
 #include "render/rasterizer/QXRasterizerContext.h"
+#include "render/rasterizer/ScopedStates.h"
 #include "render/scene/RenderBatcher.h"
+
+#include <optional>
 
 using RenderFlags = QX3dRenderFlags;
 using NodeFlags = RenderNode::Flags;
@@ -136,6 +140,7 @@ bool RQX3dEntity::Draw(QXRenderContext* renderContext, std::uint32_t drawFlags)
         return true;
     }
 
+    const QXObjectHold hold(GetContext());
     RenderBatcher* const batcher = renderContext->GetActiveBatcher();
     if (batcher != nullptr && !CanBeBatched()) {
         // Comes back here when the batches are drawn.
@@ -150,6 +155,8 @@ bool RQX3dEntity::Draw(QXRenderContext* renderContext, std::uint32_t drawFlags)
         }
         renderFlags &= ~RenderFlags::FrustumTested;
     }
+    if (IsMarkedForDeletion())
+        return true;
 
     if ((drawFlags & QX3dDrawFlags::ExtentsMask) != 0)
         renderContext->AddExtents(screenExtents, this);
@@ -184,6 +191,8 @@ void RQX3dEntity::DrawIntoBatch(QXRenderContext& renderContext, BatchPriorityGro
     const std::shared_ptr<QXDrawCallbacks> callbacks = GetDrawCallbacks();
     if (callbacks != nullptr)
         RunTimed(renderContext, [&] { callbacks->RunPreCallbacks(&renderContext, this); });
+    if (IsMarkedForDeletion())
+        return;
     if (IsShapeShown())
         FileShape(renderContext, group);
     if (callbacks != nullptr)
@@ -198,11 +207,10 @@ void RQX3dEntity::FileShape(QXRenderContext& renderContext, BatchPriorityGroup& 
 void RQX3dEntity::DrawDirectly(QXRenderContext& renderContext)
 {
     QXRasterizerContext& rasterizer = *renderContext.RasterizerContext();
-    const bool isMirrored = (renderFlags & RenderFlags::Mirrored) != 0;
-    std::uint32_t winding = 0;
-    if (isMirrored) {
-        rasterizer.ReadRenderState(QXRenderStateId::InverseWinding, winding);
-        rasterizer.WriteRenderState(QXRenderStateId::InverseWinding, winding == 0);
+    std::optional<ScopedRenderState> winding;
+    if ((renderFlags & RenderFlags::Mirrored) != 0) {
+        winding.emplace(rasterizer, QXRenderStateId::InverseWinding);
+        winding->Set(winding->Usual() == 0);
     }
 
     // The callbacks may clear the list that they stand in. They also choose levels of detail, which are
@@ -213,17 +221,16 @@ void RQX3dEntity::DrawDirectly(QXRenderContext& renderContext)
         DeformMesh(renderContext);
     if (callbacks != nullptr)
         RunTimed(renderContext, [&] { callbacks->RunPreCallbacks(&renderContext, this); });
+    if (IsMarkedForDeletion())
+        return;
     if (deformsLate)
         DeformMesh(renderContext);
     if (callbacks != nullptr && callbacks->HasOverride())
         callbacks->RunOverride(&renderContext, this);
     else if (IsShapeShown())
         DrawShape(renderContext, rasterizer);
-    if (callbacks != nullptr)
+    if (callbacks != nullptr && !IsMarkedForDeletion())
         RunTimed(renderContext, [&] { callbacks->RunPostCallbacks(&renderContext, this); });
-
-    if (isMirrored)
-        rasterizer.WriteRenderState(QXRenderStateId::InverseWinding, winding);
 }
 
 /// Moves the vertices of the active mesh to where this entity wants them.

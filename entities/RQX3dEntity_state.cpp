@@ -2,6 +2,7 @@
 #include "Sources/QXResult.h"
 #include "Sources/files/QXFile.h"
 #include "Sources/managers/QXAttributeManager.h"
+#include "Sources/managers/QXObjectHold.h"
 #include "Sources/objects/QXDependencyContext.h"
 #include "Sources/objects/QXObjectCast.h"
 #include "animation/QXObjectAnimation.h"
@@ -500,30 +501,32 @@ QXResult RQX3dEntity::CopyFrom(const QXObject& from, QXDependencyContext& walk)
     return QXResults::Ok;
 }
 
-void RQX3dEntity::JoinScene(QXScene* scene, bool withDependencies)
+void RQX3dEntity::EnterScene(QXScene* scene, bool withDependencies)
 {
-    RQXRenderObject::JoinScene(scene, withDependencies);
-    if (scene == nullptr || !withDependencies)
+    RQXRenderObject::EnterScene(scene, withDependencies);
+    if (!withDependencies)
         return;
-    for (int i = 0; i < meshes.Count(); ++i)
-        MeshAt(i)->JoinScene(scene, true);
-    for (int i = 0; i < animations.Count(); ++i)
-        AnimationAt(i)->JoinScene(scene, true);
-    for (int i = 0; i < children.Count(); ++i) {
-        if (!children[i]->BelongsToScene(scene))
-            children[i]->JoinScene(scene, true);
-    }
+    const auto join = [scene](QXObject* object) {
+        static_cast<QXSceneObject*>(object)->JoinScene(scene, true);
+    };
+    QXForEachLiving(meshes, join);
+    QXForEachLiving(animations, join);
+    QXForEachLiving(children, [scene](RQX3dEntity* child) {
+        if (!child->BelongsToScene(scene))
+            child->JoinScene(scene, true);
+    });
 }
 
-void RQX3dEntity::LeaveScene(QXScene* scene, bool withDependencies)
+void RQX3dEntity::ExitScene(QXScene* scene, bool withDependencies)
 {
-    RQXRenderObject::LeaveScene(scene, withDependencies);
-    if (scene == nullptr || !withDependencies)
+    RQXRenderObject::ExitScene(scene, withDependencies);
+    if (!withDependencies)
         return;
-    for (int i = 0; i < meshes.Count(); ++i)
-        MeshAt(i)->LeaveScene(scene, true);
-    for (int i = 0; i < animations.Count(); ++i)
-        AnimationAt(i)->LeaveScene(scene, true);
+    const auto leave = [scene](QXObject* object) {
+        static_cast<QXSceneObject*>(object)->LeaveScene(scene, true);
+    };
+    QXForEachLiving(meshes, leave);
+    QXForEachLiving(animations, leave);
 }
 
 bool RQX3dEntity::ReferencesObject(const QXObject* object, QXClassId classId) const
@@ -540,12 +543,10 @@ void RQX3dEntity::BeforeDestroy()
 {
     RQXRenderObject::BeforeDestroy();
     DetachChildren(false);
-    if (parent == nullptr) {
-        if (node.GetParent() != nullptr)
-            node.GetParent()->RemoveChild(node);
-    } else if (!parent->IsMarkedForDeletion()) {
+    if (parent != nullptr && !parent->IsMarkedForDeletion())
         AttachToParent(nullptr, true);
-    }
+    if (parent == nullptr && node.GetParent() != nullptr)
+        node.GetParent()->RemoveChild(node);
 }
 
 /// Makes all children roots that are marked for deletion, or all that are not.

@@ -59,6 +59,7 @@ QXClassId RQXRenderContext::ClassId() const
 
 void RQXRenderContext::BeforeDestroy()
 {
+    QXRenderContext::BeforeDestroy();
     Reset();
 }
 
@@ -150,7 +151,7 @@ bool RQXRenderContext::ContainsObject(const RQXRenderObject* object) const
 void RQXRenderContext::Reset()
 {
     subViews.Clear();
-    isInSubView = false;
+    currentSubView = -1;
     stereo.Reset();
     if (rasterizer != nullptr)
         rasterizer->InvalidateStateCache();
@@ -285,23 +286,19 @@ void RQXRenderContext::PrepareShaderForObject(QXShader& shader, const QXResolved
     shader.PrepareForObject(entity, resolved.parameterMaterial, resolved.shaderData, this);
 }
 
+RenderBatcher* RQXRenderContext::GetActiveBatcher()
+{
+    return painting != nullptr ? painting->GetActiveBatches() : nullptr;
+}
+
 bool RQXRenderContext::NoteTexGen(RQXMaterial* material, int mode, RQX3dEntity* referential, int stage)
 {
-    return batches.NoteTexGen(material, mode, referential, stage);
+    return painting != nullptr && painting->GetBatches().NoteTexGen(material, mode, referential, stage);
 }
 
 bool RQXRenderContext::NoteFloorDot3Lighting(RQXMaterial* material, int stage)
 {
-    return batches.NoteFloorDot3Lighting(material, stage);
-}
-
-void RQXRenderContext::FlushBatches()
-{
-    if (!isBatching)
-        return;
-    // What is drawn from here on is drawn at once.
-    isBatching = false;
-    batches.Draw(*this);
+    return painting != nullptr && painting->GetBatches().NoteFloorDot3Lighting(material, stage);
 }
 
 void RQXRenderContext::AddExtents(const JxRect& screen, RQX3dEntity* entity)
@@ -314,6 +311,6 @@ void RQXRenderContext::AddExtents(const JxRect& screen, RQX3dEntity* entity)
 
 void RQXRenderContext::RecordDrawnObject(RQX3dEntity* entity)
 {
-    if (isInSubView)
-        subViews.Back().entities.PushBack(entity);
+    if (SubView* const subView = subViews.GetAt(currentSubView))
+        subView->entities.PushBack(entity);
 }

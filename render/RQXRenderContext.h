@@ -10,10 +10,10 @@
 #include "render/QXFrameStatistics.h"
 #include "render/StereoView.h"
 #include "render/rasterizer/QXRasterizerContext.h"
-#include "render/scene/FrameBatches.h"
 #include "render/scene/QXDynamicDrawData.h"
 #include "render/scene/RenderCallbackList.h"
 #include "render/scene/RenderedScene.h"
+#include "render/scene/SceneFrame.h"
 
 #include <array>
 #include <optional>
@@ -171,9 +171,6 @@ public:
     bool UnregisterPostRenderCallback(QXFrameCallback function, std::intptr_t argument);
     bool RegisterPostSpriteCallback(QXFrameCallback function, std::intptr_t argument, bool temporary = false);
     bool UnregisterPostSpriteCallback(QXFrameCallback function, std::intptr_t argument);
-    const QXFrameCallbacks& GetFrameCallbacks() const { return frameCallbacks; }
-    const QXFrameCallbacks& GetOpaqueCallbacks() const { return opaqueCallbacks; }
-    const QXFrameCallbacks& GetSpriteCallbacks() const { return spriteCallbacks; }
 
     // The view
 
@@ -315,12 +312,9 @@ public:
 
     // For what draws itself
 
-    RenderBatcher* GetActiveBatcher() override { return isBatching ? &batches : nullptr; }
+    RenderBatcher* GetActiveBatcher() override;
     bool NoteTexGen(RQXMaterial* material, int mode, RQX3dEntity* referential, int stage) override;
     bool NoteFloorDot3Lighting(RQXMaterial* material, int stage) override;
-    void BeginBatching() { isBatching = true; }
-    /// Draws what was collected.
-    void FlushBatches();
     RQX3dEntity* GetCurrentEntity() const override { return currentEntity; }
     void SetCurrentEntity(RQX3dEntity* entity) override { currentEntity = entity; }
     void AddExtents(const JxRect& screen, RQX3dEntity* entity) override;
@@ -334,7 +328,6 @@ public:
     void CountDrawnMesh() override { ++statistics.drawnMeshes; }
     /// The entity through whose box the attached camera looks in this frame; null for none.
     const RQX3dEntity* GetCameraWindow() const;
-    int GetFrameCount() const { return frameCount; }
 
     // Debug mode: a developer steps through the draws of a frame
 
@@ -366,6 +359,9 @@ public:
     QXResult SaveBufferToFile(const char* fileName, const JxRect* part, int bufferKind);
 
 private:
+    friend class SceneFrame;
+    class FrameWithinFrame;
+
     /// A frame that was drawn into a part of the picture.
     struct SubView
     {
@@ -381,7 +377,8 @@ private:
         QXObjectId texture = 0;
         int cubeFace = 0;
         bool isCopied = false; ///< from the back buffer, by rasterizers that can't draw into it
-        QXViewport viewport;   ///< to return to, as the projection
+        QXViewport viewport;   ///< to return to, as what the rasterizer had
+        QXViewport rasterizerViewport;
         JxMat4 projection;
     };
 
@@ -412,12 +409,14 @@ private:
     bool HasRenderOption(std::uint32_t option) const { return (renderOptions & option) != 0; }
     std::uint32_t OwnOptionsFor(std::uint32_t options) const;
 
+    static constexpr int PresentDriver = -1; ///< for SwitchDriver
     int ChooseDriver(int wanted) const;
     QXRasterizerContext* OpenRasterizer(QXRasterizerDriver& with, const QXSurfaceRequest& request,
                                         int interval) const;
     void TakeRasterizer(QXRasterizerContext* opened);
     void ReleaseRasterizerContext();
     void ReturnToWindow();
+    bool CanSurfaceChange() const { return !isBusy && framesUnderWay == 0; }
     int UsualRefreshInterval() const;
 
     template <class Draw>
@@ -425,7 +424,6 @@ private:
     void ClearCallbacks();
     void DrawBackgroundPicture(QXMaterial& background);
     void ApplyWholeWindow();
-    void EndInterruptedScene();
     void MeasureFrameRate();
     bool NormaliseScreenPoint(const JxVec2& point, bool onScreen, JxVec2& out) const;
     void Place2dEntities();
@@ -433,6 +431,7 @@ private:
     bool PickInSubViews(const JxVec2& place, QXRayHit& hit, bool includeUnpickable) const;
     void PickInScene(const JxVec2& point, const JxVec2& place, QXRayHit& hit, bool includeUnpickable);
     bool PickLine(const RQX3dEntity& entity, const JxVec2& place, QXRayHit& hit);
+    QXResult RenderWholeFrame(std::uint32_t options);
     QXResult DrawFrame(std::uint32_t options);
     void EndRedirection();
     void CopyToRedirectedTexture();
@@ -446,8 +445,9 @@ private:
     RQXRenderManager* const manager; ///< null without a render engine
     std::uint32_t contextBit = 0;
     RenderedScene scene;
-    FrameBatches batches;
-    bool isBatching = false;
+    SceneFrame* painting = nullptr; ///< the innermost one
+    int framesUnderWay = 0;         ///< with those that are only painted or presented
+    JxArray<std::unique_ptr<SceneFrameStorage>> frameStorage; ///< one for each frame within a frame
 
     SystemWindow* window = nullptr;
     QXRasterizerDriver* driver = nullptr;
@@ -460,6 +460,7 @@ private:
     SystemWindow* windowedParent = nullptr;
     std::optional<JxIntRect> windowedPlace; ///< in the parent
     bool isBusy = false;                    ///< while the surface changes
+    bool mustReopen = false;                ///< after the frame under way
     bool isRenderingEnabled = false;
     int refreshInterval = -1; ///< for the next surface; -1 for the usual one
     int rasterizerValue = 0;
@@ -484,7 +485,7 @@ private:
 
     JxRect drawnExtents{1e6f, 1e6f, -1e6f, -1e6f};
     JxArray<SubView> subViews;
-    bool isInSubView = false; ///< the last one is being drawn
+    int currentSubView = -1; ///< the one that is being drawn
     RQX3dEntity* currentEntity = nullptr;
     QXObjectId cameraWindow = 0;
     DebugMode debug;

@@ -1,5 +1,7 @@
 #include "Sources/QXEngineContext.h"
 #include "Sources/QXResult.h"
+#include "Sources/QXScopedValue.h"
+#include "Sources/managers/QXObjectHold.h"
 #include "Sources/managers/QXTimeManager.h"
 #include "entities/RQXCamera.h"
 #include "geometry/material/QXMaterial.h"
@@ -9,6 +11,7 @@
 #include "render/RQXRenderManager.h"
 #include "render/rasterizer/QXRasterizerDriver.h"
 #include "render/rasterizer/QXRenderStates.h"
+#include "render/rasterizer/ScopedStates.h"
 
 using Options = QXRenderOptions;
 using State = QXRenderStateId;
@@ -60,10 +63,38 @@ void RQXRenderContext::BeginFrame(bool keepStatistics)
 void RQXRenderContext::EndFrame()
 {
     subViews.Clear();
-    isInSubView = false;
+    currentSubView = -1;
 }
 
+/// A frame that a callback draws while another one is painted. That one goes on with the view that it had.
+class RQXRenderContext::FrameWithinFrame
+{
+public:
+    explicit FrameWithinFrame(RQXRenderContext& view)
+        : rasterizerView(*view.rasterizer), viewport(view.viewport, view.viewport),
+          projection(view.projection, view.projection),
+          isProjectionCurrent(view.isProjectionCurrent, view.isProjectionCurrent),
+          subView(view.currentSubView, view.currentSubView)
+    {}
+
+private:
+    const ScopedView rasterizerView;
+    const QXScopedValue<QXViewport> viewport;
+    const QXScopedValue<QXViewProjection> projection;
+    const QXScopedValue<bool> isProjectionCurrent;
+    const QXScopedValue<int> subView;
+};
+
 QXResult RQXRenderContext::RenderFrame(std::uint32_t options)
+{
+    const QXObjectHold hold(GetContext()); // callbacks may delete even the render context
+    const QXResult result = RenderWholeFrame(OwnOptionsFor(options));
+    if (framesUnderWay == 0 && std::exchange(mustReopen, false) && !IsMarkedForDeletion())
+        SwitchDriver(PresentDriver);
+    return result;
+}
+
+QXResult RQXRenderContext::RenderWholeFrame(std::uint32_t options)
 {
     JxTimer timer;
     timer.Start();
@@ -71,10 +102,14 @@ QXResult RQXRenderContext::RenderFrame(std::uint32_t options)
         return QXResults::RenderContextInactive;
     if (rasterizer == nullptr)
         return QXResults::InvalidRenderContext;
-    options = OwnOptionsFor(options);
+    const QXScopedValue<int> underWay(framesUnderWay, framesUnderWay + 1);
+    std::optional<FrameWithinFrame> within;
+    if (painting != nullptr)
+        within.emplace(*this);
     PrepareFrameCamera(options);
-    isInSubView = (options & Options::SubView) != 0;
-    if (isInSubView) {
+    currentSubView = -1;
+    if ((options & Options::SubView) != 0) {
+        currentSubView = subViews.Count();
         SubView view;
         GetViewRectangle(view.view);
         view.options = options;
@@ -87,8 +122,9 @@ QXResult RQXRenderContext::RenderFrame(std::uint32_t options)
         result = DrawFrame(options);
     } catch (...) {
         // What was drawn until then is shown.
-        EndInterruptedScene();
     }
+    if (result == QXResults::Ok && IsMarkedForDeletion())
+        result = QXResults::InvalidRenderContext;
     if (result != QXResults::Ok)
         return result;
     WriteRenderState(State::ClipPlanes, 0);
@@ -227,6 +263,7 @@ void RQXRenderContext::DrawBackgroundPicture(QXMaterial& background)
 
 QXResult RQXRenderContext::PaintScene(std::uint32_t options)
 {
+    const QXObjectHold hold(GetContext());
     if (rasterizer == nullptr)
         return QXResults::InvalidRenderContext;
     options = OwnOptionsFor(options);
@@ -246,13 +283,10 @@ QXResult RQXRenderContext::PaintScene(std::uint32_t options)
     ++frameCount;
     rasterizer->GetStateCache().ResetCounts();
     statistics.framesPerSecond = framesPerSecond;
-    const bool opensScene = !rasterizer->IsInScene();
-    if (opensScene)
-        rasterizer->BeginScene();
-    scene.DrawScene(options);
-    if (opensScene)
-        rasterizer->EndScene();
-
+    {
+        const QXScopedValue<int> underWay(framesUnderWay, framesUnderWay + 1);
+        SceneFrame(*this).Paint(options);
+    }
     const QXStateCache& states = rasterizer->GetStateCache();
     statistics.skippedStates = static_cast<std::int32_t>(states.GetSkippedCount());
     statistics.writtenStates = static_cast<std::int32_t>(states.GetPassedCount());
@@ -262,20 +296,12 @@ QXResult RQXRenderContext::PaintScene(std::uint32_t options)
     return QXResults::Ok;
 }
 
-/// After an exception: nothing of the interrupted drawing is left for the next frame.
-void RQXRenderContext::EndInterruptedScene()
-{
-    isBatching = false;
-    batches.Recycle();
-    currentEntity = nullptr;
-    rasterizer->SetInShaderBatch(false);
-    rasterizer->EndScene();
-}
-
 // Presenting
 
 QXResult RQXRenderContext::BackToFront(std::uint32_t options)
 {
+    const QXObjectHold hold(GetContext());
+    const QXScopedValue<int> underWay(framesUnderWay, framesUnderWay + 1);
     statistics.presentTime = 0.0f;
     if (isBusy)
         return QXResults::Ok;

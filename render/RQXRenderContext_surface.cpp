@@ -157,10 +157,14 @@ QXResult RQXRenderContext::Create(SystemWindow* newWindow, int wantedDriver, con
 
 bool RQXRenderContext::SwitchDriver(int index)
 {
-    constexpr int Present = -1;
-    if (rasterizer == nullptr || (index != Present && (isFullScreen || index == windowedDriverIndex)))
+    if (rasterizer == nullptr || (index != PresentDriver && (isFullScreen || index == windowedDriverIndex)))
         return false;
-    const int chosen = index == Present ? driverIndex : ChooseDriver(index);
+    if (!CanSurfaceChange()) {
+        // What a setting asks for holds from the next frame on.
+        mustReopen = mustReopen || index == PresentDriver;
+        return false;
+    }
+    const int chosen = index == PresentDriver ? driverIndex : ChooseDriver(index);
     QXRasterizerDriver* const newDriver = manager->GetDriver(chosen);
     if (newDriver == nullptr || (!isFullScreen && (newDriver->GetDescription().surfaceFlags &
                                                    QXRasterizerSurfaceFlags::Windowed) == 0))
@@ -214,7 +218,7 @@ QXResult RQXRenderContext::EnterFullScreen(int width, int height, int colorBits,
 {
     if (isFullScreen)
         return QXResults::AlreadyFullscreen;
-    if (rasterizer == nullptr)
+    if (rasterizer == nullptr || !CanSurfaceChange())
         return QXResults::InvalidRenderContext;
     windowedSurface = surface;
     SystemWindow* const parent = JxParentWindow(window);
@@ -244,6 +248,8 @@ QXResult RQXRenderContext::LeaveFullScreen()
 {
     if (!isFullScreen)
         return QXResults::Ok;
+    if (!CanSurfaceChange())
+        return QXResults::InvalidRenderContext;
     GetContext()->DispatchPreFullscreen(0, this);
     refreshInterval = rasterizer->GetPresentationInterval();
     ReleaseRasterizerContext();

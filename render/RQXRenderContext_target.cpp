@@ -22,7 +22,12 @@ bool RQXRenderContext::RedirectToTexture(QXTexture* texture, int cubeFace)
                                                        isCubeMap ? -1 : texture->ImageHeight(), cubeFace, 0);
     if (!isTarget && !driver->HasCapability(QXRasterizerCapabilityFlags::EmulatedTextureTarget))
         return false;
-    redirection = {texture->GetId(), cubeFace, !isTarget, viewport, rasterizer->GetProjectionMatrix()};
+    redirection = {texture->GetId(),
+                   cubeFace,
+                   !isTarget,
+                   viewport,
+                   rasterizer->GetViewport(),
+                   rasterizer->GetProjectionMatrix()};
     surface.x = surface.y = 0;
     surface.width = texture->ImageWidth();
     surface.height = texture->ImageHeight();
@@ -44,6 +49,7 @@ void RQXRenderContext::EndRedirection()
     WriteRenderState(QXRenderStateId::TextureTarget, 0);
     UpdateProjection(true);
     rasterizer->SetTransform(QXTransformKind::Projection, ended.projection);
+    rasterizer->ApplyViewport(ended.rasterizerViewport);
 }
 
 /// For rasterizers that can't draw into the texture itself.

@@ -110,10 +110,9 @@ QXMaterial* RQXRenderManager::GetDefaultMaterial(QXDefaultMaterial which) const
 std::uint32_t RQXRenderManager::EventMask() const
 {
     using Event = QXManagerEvent;
-    return Event::ObjectsToBeDeleted | Event::ObjectsDeleted | Event::BeginFrame | Event::EndFrame |
-           Event::PreClearAll | Event::QXEnd | Event::OnPause | Event::OnReset | Event::EventBit15 |
-           Event::ObjectsAddedToScene | Event::ObjectsRemovedFromScene | Event::PostRender |
-           Event::PostSpriteRender;
+    return Event::ObjectsDeleted | Event::BeginFrame | Event::EndFrame | Event::PreClearAll | Event::QXEnd |
+           Event::OnPause | Event::OnReset | Event::EventBit15 | Event::ObjectsAddedToScene |
+           Event::ObjectsRemovedFromScene | Event::PostRender | Event::PostSpriteRender;
 }
 
 std::unique_ptr<QXChunk> RQXRenderManager::SaveData(QXSceneFile* file)
@@ -237,12 +236,6 @@ QXResult RQXRenderManager::OnReset()
 QXResult RQXRenderManager::OnPause()
 {
     FlushTemporaryCallbacks();
-    return QXResults::Ok;
-}
-
-QXResult RQXRenderManager::ObjectsToBeDeleted(const QXObjectId*, int)
-{
-    GetRootNode().DropDeletedTransparent();
     return QXResults::Ok;
 }
 

@@ -40,7 +40,6 @@ public:
     QXResult QXEnd() override;
     QXResult OnReset() override;
     QXResult OnPause() override;
-    QXResult ObjectsToBeDeleted(const QXObjectId* ids, int count) override;
     QXResult ObjectsDeleted(const QXObjectId* ids, int count) override;
     QXResult OnEventBit15() override;
     QXResult PostRender(QXRenderContext* renderContext) override;

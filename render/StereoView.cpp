@@ -1,6 +1,7 @@
 #include "render/StereoView.h"
 
 #include "Sources/QXResult.h"
+#include "Sources/QXScopedValue.h"
 #include "entities/RQX3dEntity.h"
 #include "render/QXShaderManager.h"
 #include "render/RQXRenderContext.h"
@@ -79,63 +80,91 @@ QXStereoMode StereoView::GetFrameMode() const
     return owner.IsDrawingIntoTexture() || isRefused ? QXStereoMode::None : mode;
 }
 
+/// What the drawing of one eye changes for the moment. Puts it back in its destructor, whatever has happened
+/// on the way.
+class StereoView::EyeFrame
+{
+public:
+    EyeFrame(StereoView& stereo, QXEye drawn, bool hasTwoBuffers)
+        : stereo(stereo), eye(stereo.eye, drawn), viewpoint(*stereo.owner.Viewpoint()),
+          middle(viewpoint.GetLocalTransform()), hasTwoBuffers(hasTwoBuffers)
+    {
+        if (hasTwoBuffers)
+            stereo.owner.RasterizerContext()->SetDrawBuffer(drawn == QXEye::Right ? RightBuffer : LeftBuffer);
+    }
+    ~EyeFrame()
+    {
+        if (swapsTextures)
+            stereo.owner.SwapCompanionTextures();
+        if (!viewpoint.IsMarkedForDeletion())
+            viewpoint.SetLocalTransform(middle);
+        stereo.owner.UpdateProjection(true);
+        if (hasTwoBuffers)
+            stereo.owner.RasterizerContext()->SetDrawBuffer(UsualBuffer);
+    }
+    EyeFrame(const EyeFrame&) = delete;
+    EyeFrame& operator=(const EyeFrame&) = delete;
+
+    /// Moves the viewpoint along its x axis.
+    void StepAside(float distance)
+    {
+        JxMat4 place = middle;
+        place.SetRow(3, middle.GetRow(3) + JxNormalizeVec3(middle.GetRow(0)) * distance);
+        viewpoint.SetLocalTransform(place);
+    }
+    /// Textures show what is meant for the right eye.
+    void SwapTextures()
+    {
+        stereo.owner.SyncCompanionTextures();
+        stereo.owner.SwapCompanionTextures();
+        swapsTextures = true;
+    }
+
+private:
+    StereoView& stereo;
+    const QXScopedValue<QXEye> eye;
+    RQX3dEntity& viewpoint;
+    const JxMat4 middle;
+    const bool hasTwoBuffers;
+    bool swapsTextures = false;
+};
+
 QXResult StereoView::DrawFrame(QXStereoMode frameMode, std::uint32_t options)
 {
-    RQX3dEntity* const viewpoint = owner.Viewpoint();
-    if (viewpoint == nullptr)
+    if (owner.Viewpoint() == nullptr)
         return QXResults::InvalidRenderContext;
-    QXRasterizerContext& rasterizer = *owner.RasterizerContext();
-    const bool hasTwoBuffers = rasterizer.GetDriver()->IsStereo() && !owner.IsDrawingIntoTexture();
-    const auto drawInto = [&](DrawBuffer buffer, QXEye drawn) {
-        if (hasTwoBuffers)
-            rasterizer.SetDrawBuffer(buffer);
-        return DrawEye(drawn, options);
-    };
-
-    middle = viewpoint->GetLocalTransform();
-    // Whatever happens on the way.
-    struct Return
-    {
-        ~Return()
-        {
-            view.eye = QXEye::Both;
-            viewpoint.SetLocalTransform(view.middle);
-            view.owner.UpdateProjection(true);
-        }
-        StereoView& view;
-        RQX3dEntity& viewpoint;
-    } const returning{*this, *viewpoint};
-    QXResult result = QXResults::Ok;
     if (frameMode == QXStereoMode::Anaglyph || frameMode == QXStereoMode::Interleaved) {
         if ((options & QXRenderOptions::SkipScene) != 0)
-            result = owner.ClearBuffers(options, 0);
-        else if (frameMode == QXStereoMode::Anaglyph)
+            return owner.ClearBuffers(options, 0);
+        if (frameMode == QXStereoMode::Anaglyph)
             DrawAnaglyph(options);
         else
             DrawInterleaved(options);
-    } else {
-        if (frameMode == QXStereoMode::RightEye || hasTwoBuffers)
-            result = drawInto(RightBuffer, QXEye::Right);
-        if (result == QXResults::Ok && (frameMode == QXStereoMode::LeftEye || hasTwoBuffers))
-            result = drawInto(LeftBuffer, QXEye::Left);
-        if (hasTwoBuffers)
-            rasterizer.SetDrawBuffer(UsualBuffer);
+        return QXResults::Ok;
     }
+    const bool hasTwoBuffers = HasTwoBuffers();
+    QXResult result = QXResults::Ok;
+    if (frameMode == QXStereoMode::RightEye || hasTwoBuffers)
+        result = DrawEye(QXEye::Right, options);
+    if (result == QXResults::Ok && (frameMode == QXStereoMode::LeftEye || hasTwoBuffers))
+        result = DrawEye(QXEye::Left, options);
     return result;
+}
+
+bool StereoView::HasTwoBuffers() const
+{
+    return owner.RasterizerContext()->GetDriver()->IsStereo() && !owner.IsDrawingIntoTexture();
 }
 
 /// Clears what the options say and paints the scene as the eye sees it.
 QXResult StereoView::DrawEye(QXEye drawn, std::uint32_t options)
 {
-    const bool isRight = drawn == QXEye::Right;
-    const float side = isRight ? 1.0f : -1.0f;
-    eye = drawn;
+    if (owner.Viewpoint() == nullptr)
+        return QXResults::InvalidRenderContext;
+    const float side = drawn == QXEye::Right ? 1.0f : -1.0f;
+    EyeFrame frame(*this, drawn, HasTwoBuffers());
     owner.ClearBuffers(options, 0);
-
-    const JxVec3 toTheRight = JxNormalizeVec3(middle.GetRow(0));
-    JxMat4 place = middle;
-    place.SetRow(3, middle.GetRow(3) + toTheRight * (side * separation / 2));
-    owner.Viewpoint()->SetLocalTransform(place);
+    frame.StepAside(side * separation / 2);
 
     owner.UpdateProjection(false);
     const QXViewProjection& projection = owner.GetProjection();
@@ -151,12 +180,7 @@ QXResult StereoView::DrawEye(QXEye drawn, std::uint32_t options)
             JxMat4::MakeProjectionFromRect(-width - shift, width - shift, height, -height,
                                            projection.nearClip, projection.farClip));
     }
-
-    if (!isRight)
-        return owner.PaintScene(options);
-    owner.SyncCompanionTextures();
-    owner.SwapCompanionTextures();
-    const QXResult result = owner.PaintScene(options);
-    owner.SwapCompanionTextures();
-    return result;
+    if (drawn == QXEye::Right)
+        frame.SwapTextures();
+    return owner.PaintScene(options);
 }

@@ -87,6 +87,11 @@ private:
         JxVec3 row;
     };
 
+    class EyeFrame;
+    class Composition;
+
+    /// Whether each eye has a back buffer of its own.
+    bool HasTwoBuffers() const;
     QXResult DrawEye(QXEye drawn, std::uint32_t options);
     void DrawEyeIntoTexture(QXEye drawn, QXTexture& texture, std::uint32_t options);
     QXTexture* FindTexture(QXObjectId id) const;
@@ -100,12 +105,9 @@ private:
     QXTexture* NeedRowTexture(int eyeIndex, int channel);
     void DrawInterleaved(std::uint32_t options);
     QXTexture* NeedDitherTexture();
-    void BeginComposition();
-    void EndComposition();
     void DrawQuad(const JxRect& first, const JxRect& second, std::uint32_t color);
 
     RQXRenderContext& owner;
-    JxMat4 middle; ///< local matrix of the viewpoint between the eyes
 
     JxArray<EyeTextures> eyeTextures;
     JxRect pictureCoordinates; ///< of the part of an eye's texture that was drawn

@@ -8,6 +8,7 @@
 #include "render/StereoView.h"
 #include "render/rasterizer/QXRasterizerDriver.h"
 #include "render/rasterizer/QXRenderStates.h"
+#include "render/rasterizer/ScopedStates.h"
 
 #include <algorithm>
 #include <bit>
@@ -278,35 +279,43 @@ void StereoView::DrawEyeIntoTexture(QXEye drawn, QXTexture& texture, std::uint32
     DrawEye(drawn, options);
 }
 
-/// From here on a quad covers the window, without regard to depth.
-void StereoView::BeginComposition()
+/// Within it a quad covers the window, without regard to depth.
+class StereoView::Composition
 {
-    QXRasterizerContext& rasterizer = *owner.RasterizerContext();
-    rasterizer.ApplyViewport({0, 0, owner.GetWidth(), owner.GetHeight(), 0.0f, 1.0f});
-    JxMat4 world;
-    if (IsOpenGL(rasterizer))
-        world[1][1] = -1.0f;
-    rasterizer.SetTransform(QXTransformKind::World, world);
-    rasterizer.SetTransform(QXTransformKind::View, JxIdentityMatrix);
-    rasterizer.SetTransform(QXTransformKind::Projection, JxIdentityMatrix);
-    for (const std::uint32_t state :
-         {State::Fog, State::DepthWrite, State::DepthTest, State::AlphaBlend, State::AlphaTest})
-        rasterizer.WriteRenderState(state, 0);
-    rasterizer.WriteRenderState(State::CullMode, QXCullMode::None);
-}
+public:
+    explicit Composition(const RQXRenderContext& owner)
+        : rasterizer(*owner.RasterizerContext()), usualView(rasterizer)
+    {
+        rasterizer.ApplyViewport({0, 0, owner.GetWidth(), owner.GetHeight(), 0.0f, 1.0f});
+        JxMat4 world;
+        if (IsOpenGL(rasterizer))
+            world[1][1] = -1.0f;
+        rasterizer.SetTransform(QXTransformKind::World, world);
+        rasterizer.SetTransform(QXTransformKind::View, JxIdentityMatrix);
+        rasterizer.SetTransform(QXTransformKind::Projection, JxIdentityMatrix);
+        for (const std::uint32_t state : {State::Fog, State::DepthWrite, State::DepthTest, State::AlphaBlend,
+                                          State::AlphaTest, State::ClipPlanes})
+            rasterizer.WriteRenderState(state, 0);
+        rasterizer.WriteRenderState(State::CullMode, QXCullMode::None);
+        rasterizer.WriteRenderState(State::FillMode, QXFillMode::Solid);
+    }
+    ~Composition()
+    {
+        rasterizer.WriteRenderState(State::ColorWriteMask, AllColors);
+        rasterizer.WriteRenderState(State::DepthWrite, 1);
+        rasterizer.WriteRenderState(State::DepthTest, 1);
+        rasterizer.WriteRenderState(State::AlphaTest, 0);
+        rasterizer.WriteTextureStageState(1, StageState::ColorOperation, Operation::Disable);
+        rasterizer.BindTexture(0, 1);
+        rasterizer.WriteTextureStageState(0, StageState::TextureBlend, QXTextureBlendMode::Modulate);
+    }
+    Composition(const Composition&) = delete;
+    Composition& operator=(const Composition&) = delete;
 
-void StereoView::EndComposition()
-{
-    QXRasterizerContext& rasterizer = *owner.RasterizerContext();
-    rasterizer.WriteRenderState(State::ColorWriteMask, AllColors);
-    rasterizer.WriteRenderState(State::DepthWrite, 1);
-    rasterizer.WriteRenderState(State::DepthTest, 1);
-    rasterizer.WriteRenderState(State::AlphaTest, 0);
-    rasterizer.WriteTextureStageState(1, StageState::ColorOperation, Operation::Disable);
-    rasterizer.BindTexture(0, 1);
-    rasterizer.WriteTextureStageState(0, StageState::TextureBlend, QXTextureBlendMode::Modulate);
-    rasterizer.ApplyViewport(owner.GetViewport());
-}
+private:
+    QXRasterizerContext& rasterizer;
+    const ScopedView usualView;
+};
 
 /// Covers the window; the rectangles are those of both texture-coordinate sets.
 void StereoView::DrawQuad(const JxRect& first, const JxRect& second, std::uint32_t color)
@@ -333,10 +342,9 @@ void StereoView::DrawAnaglyph(std::uint32_t options)
     const std::uint32_t drawOptions = options & ~QXRenderOptions::ClearAll;
     DrawEyeIntoTexture(QXEye::Left, *pictures[0], drawOptions);
     DrawEyeIntoTexture(QXEye::Right, *pictures[1], drawOptions);
-    BeginComposition();
+    const Composition composition(owner);
     if (!ComposeWithShader(pictures))
         ComposeWithStages(pictures);
-    EndComposition();
 }
 
 /// Null when pictures can't be composed by a shader.
@@ -458,7 +466,7 @@ void StereoView::DrawInterleaved(std::uint32_t options)
     DrawEyeIntoTexture(QXEye::Right, *picture, options & ~QXRenderOptions::ClearAll);
     DrawEye(QXEye::Left, options);
 
-    BeginComposition();
+    const Composition composition(owner);
     QXRasterizerContext& rasterizer = *owner.RasterizerContext();
     picture->ApplyToStage(&owner, false, 0);
     dither->ApplyToStage(&owner, false, 1);
@@ -485,5 +493,4 @@ void StereoView::DrawInterleaved(std::uint32_t options)
     rasterizer.BeginScene();
     DrawQuad(pictureCoordinates, board, 0);
     rasterizer.EndScene();
-    EndComposition();
 }

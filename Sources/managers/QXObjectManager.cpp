@@ -2,9 +2,12 @@
 
 #include "Sources/QXEngineContext.h"
 #include "Sources/QXResult.h"
+#include "Sources/managers/QXObjectHold.h"
 #include "Sources/objects/QXBeObject.h"
 #include "Sources/objects/QXDependencyContext.h"
 #include "behavior/QXBehavior.h"
+#include "behavior/scenes/QXGroup.h"
+#include "behavior/scenes/QXScene.h"
 
 #include <algorithm>
 #include <cstring>
@@ -62,10 +65,7 @@ QXObjectManager::QXObjectManager(QXEngineContext* context)
     context->RegisterManager(this);
 }
 
-QXObjectManager::~QXObjectManager()
-{
-    ForgetDeferredRequests();
-}
+QXObjectManager::~QXObjectManager() = default;
 
 std::uint32_t QXObjectManager::EventMask() const
 {
@@ -101,7 +101,43 @@ void QXObjectManager::ReleaseId(QXObjectId id)
         appData.Remove(id);
     if (object->HasObjectFlags(QXObjectFlags::HasSceneEntryFlags))
         sceneEntryFlags.Remove(id);
+    // The next object of the id is not meant by a deletion that waits.
+    for (const auto& queue : deferred) {
+        for (const std::unique_ptr<QXDeferredDeletion>& request : queue)
+            request->ids.EraseValue(id);
+    }
     objects[static_cast<int>(id)] = nullptr;
+}
+
+void QXObjectManager::End(QXObject* object)
+{
+    ReleaseId(object->id);
+    object->id = 0; // which belongs to another one soon
+    if (holdCount > 0)
+        ended.PushBack(object);
+    else
+        Release(GetContext(), object);
+}
+
+void QXObjectManager::EndHold()
+{
+    if (holdCount == 1 && !ended.IsEmpty())
+        ReleaseEnded();
+    --holdCount;
+}
+
+// Destructors may delete others, which then wait behind them.
+void QXObjectManager::ReleaseEnded()
+{
+    const bool isClearing = GetContext()->IsClearingAll();
+    for (int i = 0; i < ended.Count(); ++i) {
+        // The ids that a destructor of the cleared world knows name strangers, which it must not delete.
+        GetContext()->SetClearingAll(isClearing || i < endedByClearCount);
+        Release(GetContext(), ended[i]);
+    }
+    GetContext()->SetClearingAll(isClearing);
+    ended.Clear();
+    endedByClearCount = 0;
 }
 
 void QXObjectManager::RegisterObject(QXObject* object)
@@ -172,9 +208,7 @@ void QXObjectManager::CollectNotifiedClasses(const JxArray<int>& counts, JxBitSe
     }
 }
 
-// Events, notifications and destructors run in the middle of a deletion and may make or end other objects. So
-// each step looks every slot up again and touches only objects that carry the mark, and class lists are
-// walked by index.
+// Events and notifications run in the middle of a deletion and may make or delete other objects.
 QXResult QXObjectManager::DeleteObjects(const QXObjectId* ids, int count, std::uint32_t flags)
 {
     if (GetContext()->IsClearingAll())
@@ -182,11 +216,15 @@ QXResult QXObjectManager::DeleteObjects(const QXObjectId* ids, int count, std::u
     if (count <= 0)
         return QXResults::InvalidParameter;
 
+    const QXObjectHold hold(GetContext());
+    const int clears = clearCount;
     const bool silent = (flags & QXDeletionFlags::Silent) != 0;
     std::uint32_t mark = QXObjectFlags::MarkedForDeletion;
     if ((flags & QXDeletionFlags::ReuseIds) != 0)
         mark |= QXObjectFlags::IdReusable;
 
+    // Without those that a deletion further out deletes.
+    JxArray<QXObject*> deleted(count);
     int dynamicCount = 0;
     JxArray<int> counts;
     counts.Resize(idsByClass.Count());
@@ -198,6 +236,7 @@ QXResult QXObjectManager::DeleteObjects(const QXObjectId* ids, int count, std::u
         dynamicCount += object->IsDynamic() ? 1 : 0;
         object->AddObjectFlags(mark);
         ++counts[static_cast<int>(object->ClassId())];
+        deleted.PushBack(object);
     }
 
     JxBitSet notified;
@@ -208,9 +247,10 @@ QXResult QXObjectManager::DeleteObjects(const QXObjectId* ids, int count, std::u
             if (!notified.TestBit(listener) ||
                 (QXGetClassRecord(static_cast<QXClassId>(listener)).notificationKinds & kind) == 0)
                 continue;
-            for (int i = 0; i < idsByClass[listener].Count(); ++i) {
-                if (QXObject* object = GetObject(idsByClass[listener][i]))
-                    (object->*call)();
+            // The last one takes the place of one that is deleted, so none is missed from the end on.
+            for (int i = idsByClass[listener].Count() - 1; i >= 0; --i) {
+                if (i < idsByClass[listener].Count())
+                    (GetObject(idsByClass[listener][i])->*call)();
             }
         }
     };
@@ -228,20 +268,15 @@ QXResult QXObjectManager::DeleteObjects(const QXObjectId* ids, int count, std::u
         GetContext()->DispatchObjectsToBeDeleted(ids, count);
         notify(NotifyBefore, &QXObject::DropPendingDeletions);
     }
+    for (int i = 0; i < deleted.Count() && clears == clearCount; ++i)
+        deleted[i]->BeforeDestroy();
+    if (clears != clearCount)
+        return QXResults::Ok; // a clear-all has done the rest
 
-    for (int i = 0; i < count; ++i) {
-        QXObject* object = GetObject(ids[i]);
-        if (IsMarked(object))
-            object->BeforeDestroy();
-    }
-    for (int i = 0; i < count; ++i) {
-        QXObject* object = GetObject(ids[i]);
-        if (IsMarked(object))
-            Release(GetContext(), object);
-    }
+    for (QXObject* object : deleted)
+        End(object);
     if (dynamicCount > 0 && dynamicIds.Count() > 0)
         dynamicIds.Resize(RemoveMissingIds(dynamicIds.begin(), dynamicIds.Count(), dynamicCount));
-
     if (!silent) {
         notify(NotifyAfter, &QXObject::DropMissingReferences);
         GetContext()->DispatchObjectsDeleted(ids, count);
@@ -252,6 +287,7 @@ QXResult QXObjectManager::DeleteObjects(const QXObjectId* ids, int count, std::u
 QXResult QXObjectManager::DeleteAllObjects()
 {
     GetContext()->SetClearingAll(true);
+    ++clearCount;
     ForgetDeferredRequests();
     for (QXObjectId id = highestId; id >= 1; --id) {
         QXObject* object = GetObject(id);
@@ -264,10 +300,13 @@ QXResult QXObjectManager::DeleteAllObjects()
         if (object != nullptr && !object->IsMarkedForDeletion())
             object->DropPendingDeletions();
     }
-    for (JxArray<QXObjectId>& ids : idsByClass) {
-        ids.Resize(0);
-        ids.Reserve(FirstIdsOfClass);
-    }
+    const auto clearLists = [this] {
+        for (JxArray<QXObjectId>& ids : idsByClass) {
+            ids.Resize(0);
+            ids.Reserve(FirstIdsOfClass);
+        }
+    };
+    clearLists();
     freeIds.Resize(0);
     freeIds.Reserve(FreeIdsAfterClear);
     dynamicIds.Free();
@@ -276,31 +315,32 @@ QXResult QXObjectManager::DeleteAllObjects()
     for (QXObjectId id = highestId; id >= 1; --id) {
         QXObject* object = GetObject(id);
         if (IsMarked(object) && QXCastToBehavior(object) != nullptr)
-            ReleaseBehavior(object);
+            EndBehavior(object);
     }
     QXObjectId lastSurvivor = 0;
     for (QXObjectId id = 1; id <= highestId; ++id) {
         QXObject* object = GetObject(id);
         if (IsMarked(object))
-            Release(GetContext(), object);
+            End(object);
         else if (object != nullptr)
             lastSurvivor = id;
     }
     highestId = lastSurvivor;
+    endedByClearCount = ended.Count();
     GetContext()->SetClearingAll(false);
 
     appData.Clear();
     sceneEntryFlags.Clear();
+    clearLists(); // callbacks may have made objects, which are survivors like the others
     for (QXObjectId id = 1; id <= highestId; ++id) {
-        if (QXObject* object = GetObject(id)) {
+        if (const QXObject* object = GetObject(id))
             idsByClass[static_cast<int>(object->ClassId())].PushBack(id);
-            ForgetClearedWorld(object);
-        }
     }
+    CutOldTies();
     return QXResults::Ok;
 }
 
-void QXObjectManager::ReleaseBehavior(QXObject* object)
+void QXObjectManager::EndBehavior(QXObject* object)
 {
     QXBehavior* behavior = QXCastToBehavior(object);
     if (behavior->FindOwnerObject() != nullptr)
@@ -308,7 +348,7 @@ void QXObjectManager::ReleaseBehavior(QXObject* object)
     behavior->InvokeCallback(QXBehaviorMessage::Delete);
     if (QXBeObject* owner = behavior->FindOwnerObject(); owner != nullptr && !owner->IsMarkedForDeletion())
         owner->RemoveScript(behavior);
-    Release(GetContext(), object);
+    End(object);
 }
 
 QXBehavior* QXCastToBehavior(QXObject* object)
@@ -316,16 +356,29 @@ QXBehavior* QXCastToBehavior(QXObject* object)
     return QXObjectDerivesFrom(object, QXClassIds::Behavior) ? static_cast<QXBehavior*>(object) : nullptr;
 }
 
-// The freed scene, group and attribute indexes name others soon.
-void QXObjectManager::ForgetClearedWorld(QXObject* survivor) const
+/// After a clear-all: what its survivors know by id, scene index, group index or attribute names others soon.
+void QXObjectManager::CutOldTies()
 {
-    survivor->RemoveObjectFlags(QXObjectFlags::HasAppData | QXObjectFlags::HasSceneEntryFlags);
-    if (QXObjectDerivesFrom(survivor, QXClassIds::SceneObject))
-        static_cast<QXSceneObject*>(survivor)->KeepSceneBits(sceneIndexes);
-    if (QXObjectDerivesFrom(survivor, QXClassIds::BeObject)) {
-        QXBeObject* beObject = static_cast<QXBeObject*>(survivor);
-        beObject->KeepGroupBits(groupIndexes);
-        beObject->ForgetAttributes();
+    JxArray<QXObject*> survivors;
+    ListObjects(QXClassIds::Object, survivors, true);
+    JxBitSet sceneIndexes;
+    JxBitSet groupIndexes;
+    for (const QXObject* object : survivors) {
+        if (QXObjectDerivesFrom(object, QXClassIds::Scene))
+            sceneIndexes.SetBit(static_cast<const QXScene*>(object)->GetSceneIndex());
+        else if (QXObjectDerivesFrom(object, QXClassIds::Group))
+            groupIndexes.SetBit(static_cast<const QXGroup*>(object)->GetGroupIndex());
+    }
+    for (QXObject* survivor : survivors) {
+        survivor->RemoveObjectFlags(QXObjectFlags::HasAppData | QXObjectFlags::HasSceneEntryFlags);
+        if (QXObjectDerivesFrom(survivor, QXClassIds::SceneObject))
+            static_cast<QXSceneObject*>(survivor)->KeepSceneBits(sceneIndexes);
+        if (QXObjectDerivesFrom(survivor, QXClassIds::BeObject)) {
+            auto* beObject = static_cast<QXBeObject*>(survivor);
+            beObject->KeepGroupBits(groupIndexes);
+            beObject->ForgetAttributes();
+        }
+        survivor->DropMissingReferences();
     }
 }
 
@@ -352,16 +405,15 @@ QXResult QXObjectManager::EndFrame()
 {
     for (std::uint32_t flags = 0; flags < std::size(deferred); ++flags) {
         // Requests made while these run wait for the next frame.
-        JxArray<QXDeferredDeletion*> requests;
+        JxArray<std::unique_ptr<QXDeferredDeletion>> requests;
         requests.Swap(deferred[flags]);
-        if (requests.Count() == 0)
+        if (requests.IsEmpty())
             continue;
-        for (const QXDeferredDeletion* request : requests)
-            GetContext()->PrepareDeletion(request->ids.begin(), request->ids.Count(), flags,
-                                          request->options.get());
+        const int clears = clearCount;
+        for (int i = 0; i < requests.Count() && clears == clearCount; ++i)
+            GetContext()->PrepareDeletion(requests[i]->ids.begin(), requests[i]->ids.Count(), flags,
+                                          requests[i]->options.get());
         GetContext()->FlushDeletion(flags);
-        for (QXDeferredDeletion* request : requests)
-            delete request;
     }
     return QXResults::Ok;
 }
@@ -378,26 +430,22 @@ QXResult QXObjectManager::OnReset()
 QXDeferredDeletion* QXObjectManager::FindDeferredRequest(const QXDependencyOptions* options,
                                                          std::uint32_t flags) const
 {
-    for (QXDeferredDeletion* request : deferred[flags]) {
+    for (const std::unique_ptr<QXDeferredDeletion>& request : deferred[flags]) {
         if (request->options.get() == options)
-            return request;
+            return request.get();
     }
     return nullptr;
 }
 
 void QXObjectManager::AddDeferredRequest(std::unique_ptr<QXDeferredDeletion> request)
 {
-    deferred[request->flags].PushBack(request.get());
-    request.release();
+    deferred[request->flags].PushBack(std::move(request));
 }
 
 void QXObjectManager::ForgetDeferredRequests()
 {
-    for (JxArray<QXDeferredDeletion*>& queue : deferred) {
-        for (QXDeferredDeletion* request : queue)
-            delete request;
-        queue.Resize(0);
-    }
+    for (auto& queue : deferred)
+        queue.Clear();
 }
 
 void* QXObjectManager::GetAppData(QXObjectId id) const

@@ -17,6 +17,14 @@ struct QXDeferredDeletion
 };
 
 /// Owns the object table of one engine context: ids, lists by class, deletions with their notifications.
+///
+/// The engine calls out in many places: managers hear events, behaviours get messages, what is drawn has
+/// callbacks. All of these may create, change, copy and delete any objects, clear all, draw frames, and
+/// throw; only the engine context itself must stay. A deletion or a clear-all is complete when it returns:
+/// nobody finds the objects by id, name or class any more, all have been told, and their ids may belong to
+/// others. What is made after a clear-all stays. Only the memory of deleted objects waits until the outermost
+/// operation that calls out has ended (see QXObjectHold). So a callback may still look at an object that it
+/// was called for; an object that is marked for deletion is drawn, called and stored by nobody.
 class QXObjectManager final : public QXBaseManager
 {
 public:
@@ -50,6 +58,12 @@ public:
 
     /// Deletes all objects but those that survive a clear-all, without events.
     QXResult DeleteAllObjects();
+    /// How often that was done. Ids from before name strangers.
+    int GetClearCount() const { return clearCount; }
+
+    /// For QXObjectHold.
+    void BeginHold() { ++holdCount; }
+    void EndHold();
 
     /// Releases everything without events; part of the context's end.
     QXResult ReleaseAllObjects();
@@ -83,9 +97,12 @@ public:
 private:
     void CollectNotifiedClasses(const JxArray<int>& counts, JxBitSet& notified) const;
     void ForgetDeferredRequests();
-    void ForgetClearedWorld(QXObject* survivor) const;
-    /// Tells the behaviour of its end and releases it.
-    void ReleaseBehavior(QXObject* object);
+    void CutOldTies();
+    /// Tells the behaviour of its end and ends it.
+    void EndBehavior(QXObject* object);
+    /// Takes the object out of the table. Its memory goes as soon as no operation holds it.
+    void End(QXObject* object);
+    void ReleaseEnded();
 
     QXObjectId highestId = 0;
     JxArray<QXObject*> objects; ///< by id; slot 0 stays empty
@@ -95,7 +112,11 @@ private:
     JxHashMap<QXObjectId, void*> appData;
     JxHashMap<QXObjectId, std::uint32_t> sceneEntryFlags;
     JxArray<QXObjectId> freeIds;
-    JxArray<QXDeferredDeletion*> deferred[4]; ///< by deletion flags; owned
+    JxArray<std::unique_ptr<QXDeferredDeletion>> deferred[4]; ///< by deletion flags
+    int holdCount = 0;
+    JxArray<QXObject*> ended;  ///< that wait for their memory to be released, in the order of their end
+    int endedByClearCount = 0; ///< of those, from the first on
+    int clearCount = 0;
     JxArray<QXObjectId> dynamicIds;
     JxBitSet sceneIndexes;
     JxBitSet groupIndexes;

@@ -161,26 +161,22 @@ QXResult QXBeObject::CopyFrom(const QXObject& from, QXDependencyContext& walk)
     return QXResults::Ok;
 }
 
-void QXBeObject::JoinScene(QXScene* scene, bool withDependencies)
+void QXBeObject::EnterScene(QXScene* scene, bool withDependencies)
 {
-    if (scene == nullptr)
-        return;
-    QXSceneObject::JoinScene(scene, withDependencies);
-    for (int i = 0; i < GetScriptCount(); ++i) {
-        if (IsScript((*scripts)[i]))
-            scene->InsertObjectEntry((*scripts)[i]);
-    }
+    QXSceneObject::EnterScene(scene, withDependencies);
+    ForEachScript([scene](QXBehavior* script) {
+        if (IsScript(script))
+            scene->InsertObjectEntry(script);
+    });
 }
 
-void QXBeObject::LeaveScene(QXScene* scene, bool withDependencies)
+void QXBeObject::ExitScene(QXScene* scene, bool withDependencies)
 {
-    if (scene == nullptr)
-        return;
-    for (int i = 0; i < GetScriptCount(); ++i) {
-        if (IsScript((*scripts)[i]))
-            scene->RemoveObjectEntry((*scripts)[i]);
-    }
-    QXSceneObject::LeaveScene(scene, withDependencies);
+    ForEachScript([scene](QXBehavior* script) {
+        if (IsScript(script))
+            scene->RemoveObjectEntry(script);
+    });
+    QXSceneObject::ExitScene(scene, withDependencies);
 }
 
 void QXBeObject::DropNonScriptBehaviors()
@@ -238,12 +234,13 @@ namespace {
 template <typename Call>
 void ForEachSceneOf(const QXBeObject& object, Call call)
 {
-    const QXEngineContext* context = object.GetContext();
-    for (int i = 0; context != nullptr && i < context->CountObjectsOfClass(QXClassIds::Scene); ++i) {
-        QXObject* scene = context->GetObject(context->GetObjectIdsOfClass(QXClassIds::Scene)[i]);
+    if (object.GetContext() == nullptr)
+        return;
+    const QXObjectHold hold(object.GetContext());
+    QXForEachLiving(object.GetContext()->ListObjectsOfClass(QXClassIds::Scene, false), [&](QXObject* scene) {
         if (object.BelongsToScene(static_cast<QXScene*>(scene)))
             call(static_cast<QXScene*>(scene));
-    }
+    });
 }
 } // namespace
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Sources/managers/QXObjectHold.h"
 #include "Sources/objects/QXSceneObject.h"
 #include "mathlib/containers/JxArray.h"
 #include "mathlib/containers/JxHashMap.h"
@@ -26,14 +27,19 @@ public:
     QXResult CollectDependencies(QXDependencyContext& walk, bool nested) override;
     QXResult RemapReferences(QXDependencyContext& walk) override;
     QXResult CopyFrom(const QXObject& source, QXDependencyContext& walk) override;
-    void JoinScene(QXScene* scene, bool withDependencies) override;
-    void LeaveScene(QXScene* scene, bool withDependencies) override;
 
     /// Drops behaviours that are no scripts, as files of older layouts can hold them.
     virtual void DropNonScriptBehaviors();
 
     int GetScriptCount() const;
     QXBehavior* GetScript(int index) const;
+    /// Calls `call(script)` for each. The calls may change the list; the caller holds the objects.
+    template <class Call>
+    void ForEachScript(Call call) const
+    {
+        if (scripts != nullptr)
+            QXForEachLiving(*scripts, call);
+    }
     bool HasScript(const QXObject* behavior) const;
     void AddScript(QXBehavior* script);
     /// Takes the behaviour out of the list and leaves it alive; false when it was not there.
@@ -73,6 +79,10 @@ public:
     QXObject* GetAttributeParameter(int type) const;
     /// Copies type and parameter id of every attribute, two words each.
     void GetAttributeList(std::uint32_t* out) const;
+
+protected:
+    void EnterScene(QXScene* scene, bool withDependencies) override;
+    void ExitScene(QXScene* scene, bool withDependencies) override;
 
 private:
     JxArray<int> ListAttributeTypes() const;

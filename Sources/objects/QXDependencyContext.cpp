@@ -1,18 +1,30 @@
 #include "Sources/objects/QXDependencyContext.h"
 
 #include "Sources/QXEngineContext.h"
+#include "Sources/managers/QXObjectManager.h"
 #include "Sources/objects/QXObject.h"
 
 #include <algorithm>
 
 namespace {
 constexpr int ReachedBuckets = 16;
+
+int CountClears(const QXEngineContext* context)
+{
+    return context != nullptr ? context->GetObjectManager()->GetClearCount() : 0;
 }
+} // namespace
 
 QXDependencyContext::QXDependencyContext(QXEngineContext* context, QXDependencyMode mode,
                                          std::uint32_t createOptions)
-    : context(context), copies(ReachedBuckets), mode(mode), createOptions(createOptions)
+    : context(context), copies(ReachedBuckets), mode(mode), createOptions(createOptions),
+      clearCount(CountClears(context))
 {}
+
+bool QXDependencyContext::IsOutdated() const
+{
+    return CountClears(context) != clearCount;
+}
 
 std::uint32_t QXDependencyContext::GetClassOptions(QXClassId id) const
 {
@@ -45,7 +57,7 @@ void QXDependencyContext::PopOptions()
 
 bool QXDependencyContext::MarkObject(QXObjectId id)
 {
-    if (IsMarked(id))
+    if (IsMarked(id) || IsOutdated())
         return false;
     copies.Insert(id, 0);
     return true;
@@ -67,7 +79,7 @@ void QXDependencyContext::AddObjects(const QXObjectId* ids, int count)
 
 QXObjectId QXDependencyContext::RemapId(QXObjectId& id) const
 {
-    if (id != 0) {
+    if (id != 0 && !IsOutdated()) {
         const QXObjectId* copy = copies.FindValue(id);
         if (copy != nullptr && *copy != 0)
             id = *copy;
@@ -80,7 +92,9 @@ QXObject* QXDependencyContext::GetCopy(QXObject* object) const
     if (object == nullptr)
         return nullptr;
     QXObjectId id = object->GetId();
-    return context->GetObject(RemapId(id));
+    QXObject* const copy = context->GetObject(RemapId(id));
+    // When somebody has deleted the copy, another object may have got its id.
+    return copy != nullptr && copy->ClassId() == object->ClassId() ? copy : nullptr;
 }
 
 bool QXDependencyContext::CopiesClass(QXClassId id) const
@@ -94,6 +108,7 @@ void QXDependencyContext::Clear()
     objects.Resize(0);
     scripts.Resize(0);
     classes.ClearAll();
+    clearCount = CountClears(context);
 }
 
 QXDependencyScope::QXDependencyScope(QXDependencyContext& walk, const QXObject* object, bool nested)

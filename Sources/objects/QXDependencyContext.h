@@ -15,7 +15,6 @@ public:
 
     QXEngineContext* GetContext() const { return context; }
     QXDependencyMode GetMode() const { return mode; }
-    void SetMode(QXDependencyMode value) { mode = value; }
     std::uint32_t GetCreateOptions() const { return createOptions; }
     const JxString& GetNameSuffix() const { return nameSuffix; }
 
@@ -48,6 +47,8 @@ public:
     bool CopiesClass(QXClassId id) const;
 
     void Clear();
+    /// Whether a clear-all has come since the walk began: it reaches nothing any more.
+    bool IsOutdated() const;
 
     /// Copies the objects and all that goes along with them, and points the copies at each other.
     void Copy(const char* suffix);
@@ -58,6 +59,8 @@ private:
     friend class QXDependencyScope;
 
     void CopyScenes();
+    /// Callbacks may make it grow, or end it.
+    int CountReached() const { return IsOutdated() ? 0 : copies.Count(); }
     void JoinLikeSource(QXScene* scene, QXLevel* level, const QXObject* source, QXObject* copy) const;
 
     QXEngineContext* context;
@@ -69,6 +72,7 @@ private:
     QXDependencyMode mode;
     std::uint32_t createOptions;
     int depth = 0;
+    int clearCount; ///< of the object manager when the walk began
     JxString nameSuffix;
     JxBitSet classes;
 };

@@ -1,6 +1,7 @@
 #include "Sources/objects/QXDependencyContext.h"
 
 #include "Sources/QXEngineContext.h"
+#include "Sources/managers/QXObjectHold.h"
 #include "Sources/objects/QXSceneObject.h"
 #include "behavior/QXBehavior.h"
 #include "behavior/scenes/QXLevel.h"
@@ -8,6 +9,7 @@
 
 void QXDependencyContext::Copy(const char* suffix)
 {
+    const QXObjectHold hold(context);
     nameSuffix = suffix;
     mode = QXDependencyMode::Copy;
     for (int i = 0; i < objects.Count(); ++i) {
@@ -29,7 +31,7 @@ void QXDependencyContext::Copy(const char* suffix)
     context->DispatchPreCopy(*this);
 
     // The callbacks of a copy may reach more objects, which moves the table.
-    for (int i = 0; i < copies.Count(); ++i) {
+    for (int i = 0; i < CountReached(); ++i) {
         const QXObject* source = context->GetObject(copies.begin()[i].key);
         QXObject* copy =
             source != nullptr ? context->CreateObject(source->ClassId(), nullptr, createOptions) : nullptr;
@@ -38,7 +40,7 @@ void QXDependencyContext::Copy(const char* suffix)
         copies.begin()[i].value = copy->GetId();
         copy->CopyFrom(*source, *this);
     }
-    for (int i = 0; i < copies.Count(); ++i) {
+    for (int i = 0; i < CountReached(); ++i) {
         if (QXObject* copy = context->GetObject(copies.begin()[i].value))
             copy->RemapReferences(*this);
     }
@@ -59,25 +61,24 @@ void QXDependencyContext::CopyScenes()
     QXLevel* level = context->GetCurrentLevel();
     const QXScene* levelScene = level != nullptr ? level->GetLevelScene() : nullptr;
 
-    // Joining makes no scene, but handlers of the event may.
-    for (int i = 0; i < context->CountObjectsOfClass(QXClassIds::Scene); ++i) {
-        auto* scene =
-            static_cast<QXScene*>(context->GetObject(context->GetObjectIdsOfClass(QXClassIds::Scene)[i]));
+    QXForEachLiving(context->ListObjectsOfClass(QXClassIds::Scene, false), [&](QXObject* object) {
+        auto* scene = static_cast<QXScene*>(object);
         if (scene != levelScene && !allScenes)
-            continue;
+            return;
         scene->BatchAdditions(true);
-        for (int k = 0; k < copies.Count(); ++k) {
-            const auto& entry = copies.begin()[k];
+        for (int i = 0; i < CountReached(); ++i) {
+            const auto& entry = copies.begin()[i];
             JoinLikeSource(scene, level, context->GetObject(entry.key), context->GetObject(entry.value));
         }
         scene->BatchAdditions(false);
-    }
+    });
 }
 
 void QXDependencyContext::JoinLikeSource(QXScene* scene, QXLevel* level, const QXObject* source,
                                          QXObject* copy) const
 {
-    if (source == nullptr || copy == nullptr)
+    // Another object may have got the id of one that was deleted since.
+    if (source == nullptr || copy == nullptr || source->ClassId() != copy->ClassId())
         return;
     if (copy->ClassId() == QXClassIds::Scene) {
         if (level != nullptr)

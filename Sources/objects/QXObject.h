@@ -107,6 +107,8 @@ public:
     void* GetAppData() const;
 
 private:
+    friend class QXObjectManager; // takes the id away from what is deleted
+
     QXObjectId id = 0;
     const char* name = nullptr;
     std::uint32_t flags = QXObjectFlags::Shown;

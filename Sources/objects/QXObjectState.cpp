@@ -2,6 +2,7 @@
 
 #include "Sources/QXEngineContext.h"
 #include "Sources/QXResult.h"
+#include "Sources/managers/QXObjectHold.h"
 #include "Sources/objects/QXObject.h"
 #include "Sources/objects/QXObjectIdList.h"
 
@@ -17,7 +18,10 @@ std::unique_ptr<QXChunk> QXSaveObjectState(QXObject* object, std::uint32_t flags
 
 QXResult QXLoadObjectState(QXObject* object, QXChunk* chunk)
 {
-    return object != nullptr ? object->LoadState(chunk, nullptr) : +QXResults::InvalidParameter;
+    if (object == nullptr)
+        return QXResults::InvalidParameter;
+    const QXObjectHold hold(object->GetContext()); // behaviours are told of their new state
+    return object->LoadState(chunk, nullptr);
 }
 
 QXObject* QXGetObject(const QXEngineContext* context, QXObjectId id)

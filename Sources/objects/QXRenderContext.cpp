@@ -10,6 +10,11 @@ QXRenderContext::QXRenderContext(QXEngineContext* context, const char* name) : Q
 
 QXRenderContext::~QXRenderContext()
 {
+    QXRenderContext::BeforeDestroy();
+}
+
+void QXRenderContext::BeforeDestroy()
+{
     if (GetContext() != nullptr && GetContext()->GetMainRenderContext() == this)
         GetContext()->SetMainRenderContext(nullptr);
 }

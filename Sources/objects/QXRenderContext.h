@@ -66,6 +66,7 @@ public:
     /// Becomes the context's main render context when there is none yet.
     explicit QXRenderContext(QXEngineContext* context, const char* name = nullptr);
     ~QXRenderContext() override;
+    void BeforeDestroy() override;
 
     /// Null before there is a surface to draw on.
     virtual QXRasterizerContext* RasterizerContext() const { return nullptr; }

@@ -2,6 +2,7 @@
 
 #include "Sources/QXEngineContext.h"
 #include "Sources/managers/QXAttributeManager.h"
+#include "Sources/managers/QXObjectHold.h"
 #include "Sources/objects/QXBeObject.h"
 #include "Sources/objects/QXClassRegistry.h"
 #include "behavior/scenes/QXScene.h"
@@ -25,12 +26,28 @@ int QXSceneObject::MemorySize() const
     return QXObject::MemorySize() + BitSetSize + static_cast<int>(scenes.Size()) / 8;
 }
 
-void QXSceneObject::JoinScene(QXScene* scene, bool)
+void QXSceneObject::JoinScene(QXScene* scene, bool withDependencies)
+{
+    if (scene == nullptr || scene->IsMarkedForDeletion() || IsMarkedForDeletion())
+        return;
+    const QXObjectHold hold(GetContext());
+    EnterScene(scene, withDependencies);
+}
+
+void QXSceneObject::LeaveScene(QXScene* scene, bool withDependencies)
+{
+    if (scene == nullptr || scene->IsMarkedForDeletion() || IsMarkedForDeletion())
+        return;
+    const QXObjectHold hold(GetContext());
+    ExitScene(scene, withDependencies);
+}
+
+void QXSceneObject::EnterScene(QXScene* scene, bool)
 {
     scene->InsertObjectEntry(this);
 }
 
-void QXSceneObject::LeaveScene(QXScene* scene, bool)
+void QXSceneObject::ExitScene(QXScene* scene, bool)
 {
     scene->RemoveObjectEntry(this);
 }
@@ -75,6 +92,7 @@ QXScene* QXSceneObject::GetScene(int index) const
 
 void QXSceneObject::RemoveFromAllScenes()
 {
+    const QXObjectHold hold(GetContext());
     // From the last scene to the first, so that a cleared bit shifts no position still to come.
     for (int i = GetSceneCount() - 1; i >= 0; --i) {
         if (QXScene* scene = GetScene(i))

@@ -14,8 +14,10 @@ public:
     QXClassId ClassId() const override;
     int MemorySize() const override;
 
-    virtual void JoinScene(QXScene* scene, bool withDependencies);
-    virtual void LeaveScene(QXScene* scene, bool withDependencies);
+    /// Scripts go along with their owner; with dependencies, so does what the object can't do without. Does
+    /// nothing for null, and for objects and scenes that are deleted.
+    void JoinScene(QXScene* scene, bool withDependencies);
+    void LeaveScene(QXScene* scene, bool withDependencies);
 
     bool BelongsToScene(const QXScene* scene) const;
     bool IsActiveInCurrentScene() const;
@@ -29,6 +31,11 @@ public:
 
     /// Drops the bits of scene indexes that are no longer in use.
     void KeepSceneBits(const JxBitSet& sceneIndexes);
+
+protected:
+    // What joining and leaving does. Events tell of each object, and their handlers may delete any others.
+    virtual void EnterScene(QXScene* scene, bool withDependencies);
+    virtual void ExitScene(QXScene* scene, bool withDependencies);
 
 private:
     JxBitSet scenes;

@@ -4,6 +4,7 @@
 #include "Sources/QXResult.h"
 #include "Sources/files/QXChunk.h"
 #include "Sources/files/QXFile.h"
+#include "Sources/managers/QXObjectHold.h"
 #include "Sources/managers/QXObjectManager.h"
 #include "Sources/objects/QXDependencyContext.h"
 #include "Sources/objects/QXObjectArrays.h"
@@ -86,22 +87,18 @@ QXBeObject* QXGroup::GetObject(int index) const
     return members.GetAt(index);
 }
 
-void QXGroup::JoinScene(QXScene* scene, bool withDependencies)
+void QXGroup::EnterScene(QXScene* scene, bool withDependencies)
 {
-    if (scene == nullptr)
-        return;
-    QXBeObject::JoinScene(scene, withDependencies);
-    for (int i = 0; withDependencies && i < members.Count(); ++i)
-        members[i]->JoinScene(scene, true);
+    QXBeObject::EnterScene(scene, withDependencies);
+    if (withDependencies)
+        QXForEachLiving(members, [scene](QXBeObject* member) { member->JoinScene(scene, true); });
 }
 
-void QXGroup::LeaveScene(QXScene* scene, bool withDependencies)
+void QXGroup::ExitScene(QXScene* scene, bool withDependencies)
 {
-    if (scene == nullptr)
-        return;
-    for (int i = 0; withDependencies && i < members.Count(); ++i)
-        members[i]->LeaveScene(scene, true);
-    QXBeObject::LeaveScene(scene, withDependencies);
+    if (withDependencies)
+        QXForEachLiving(members, [scene](QXBeObject* member) { member->LeaveScene(scene, true); });
+    QXBeObject::ExitScene(scene, withDependencies);
 }
 
 void QXGroup::PrepareSave(QXSceneFile* file, std::uint32_t flags)

@@ -25,8 +25,6 @@ public:
     QXResult CollectDependencies(QXDependencyContext& walk, bool nested) override;
     QXResult RemapReferences(QXDependencyContext& walk) override;
     QXResult CopyFrom(const QXObject& source, QXDependencyContext& walk) override;
-    void JoinScene(QXScene* scene, bool withDependencies) override;
-    void LeaveScene(QXScene* scene, bool withDependencies) override;
 
     /// -1 for what can't be a member, -17 for what is one.
     QXResult AddObject(QXObject* object);
@@ -36,6 +34,9 @@ public:
     int GetGroupIndex() const { return groupIndex; }
 
 private:
+    void EnterScene(QXScene* scene, bool withDependencies) override;
+    void ExitScene(QXScene* scene, bool withDependencies) override;
+
     /// Whether the object is this group or, at any depth, a group that holds it.
     bool HoldsThisGroup(const QXObject* object) const;
     /// Adds the loaded members that may be members.

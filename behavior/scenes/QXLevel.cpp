@@ -44,9 +44,10 @@ QXLevel::QXLevel(QXEngineContext* context, const char* name) : QXBeObject(contex
         CreateLevelScene();
 }
 
-QXLevel::~QXLevel()
+void QXLevel::BeforeDestroy()
 {
-    if (GetContext() != nullptr && GetContext()->GetCurrentLevel() == this)
+    QXBeObject::BeforeDestroy();
+    if (GetContext()->GetCurrentLevel() == this)
         GetContext()->SetCurrentLevel(nullptr);
 }
 

@@ -9,12 +9,12 @@ class QXLevel : public QXBeObject
 {
 public:
     explicit QXLevel(QXEngineContext* context, const char* name = nullptr);
-    ~QXLevel() override;
 
     QXClassId ClassId() const override;
     void PrepareSave(QXSceneFile* file, std::uint32_t flags) override;
     std::unique_ptr<QXChunk> SaveState(QXSceneFile* file, std::uint32_t flags) override;
     QXResult LoadState(QXChunk* chunk, QXSceneFile* file) override;
+    void BeforeDestroy() override;
     void DropPendingDeletions() override;
     void DropMissingReferences() override;
     int MemorySize() const override;

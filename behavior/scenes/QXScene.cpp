@@ -3,6 +3,7 @@
 #include "Sources/QXEngineContext.h"
 #include "Sources/QXResult.h"
 #include "Sources/managers/QXBehaviorManager.h"
+#include "Sources/managers/QXObjectHold.h"
 #include "Sources/managers/QXObjectManager.h"
 #include "Sources/objects/QXDependencyContext.h"
 #include "Sources/objects/QXObjectState.h"
@@ -172,6 +173,9 @@ void QXScene::InsertObject(QXSceneObject* object, bool withDependencies)
 
 QXSceneEntry* QXScene::AddEntry(QXSceneObject* object)
 {
+    // A callback may have deleted either of them.
+    if (object->IsMarkedForDeletion() || IsMarkedForDeletion())
+        return nullptr;
     std::uint32_t flags = QXSceneEntryFlags::Default;
     if (object->ClassId() == QXClassIds::Behavior) {
         const auto* behavior = static_cast<const QXBehavior*>(object);
@@ -200,6 +204,7 @@ void QXScene::InsertObjectEntry(QXSceneObject* object)
         AddEntry(object) == nullptr)
         return;
 
+    const QXObjectHold hold(GetContext());
     const QXObjectId id = object->GetId();
     QXObjectManager* objects = GetContext()->GetObjectManager();
     std::uint32_t pending = 0;
@@ -216,7 +221,7 @@ void QXScene::InsertObjectEntry(QXSceneObject* object)
             ActivateObject(object, (pending & QXSceneEntryFlags::ResetOnActivation) != 0);
         else if ((pending & QXSceneEntryFlags::DeactivateAtStart) != 0)
             DeactivateObject(object);
-        if (!entries.Contains(id))
+        if (FindEntry(object) == nullptr)
             return; // a callback took it out again
     }
 
@@ -248,8 +253,12 @@ void QXScene::BatchAdditions(bool start)
     additionBatchDepth = 0;
     // Handlers may add objects, so the collected ids leave the scene first.
     JxArray<QXObjectId> ids;
-    ids.Swap(addedIds);
-    if (!ids.IsEmpty())
+    for (const QXObjectId id : addedIds) {
+        if (entries.Contains(id))
+            ids.PushBack(id);
+    }
+    addedIds.Clear();
+    if (!ids.IsEmpty() && !IsMarkedForDeletion())
         GetContext()->DispatchObjectsAddedToScene(this, ids.begin(), ids.Count());
 }
 
@@ -310,7 +319,6 @@ QXResult QXScene::DeactivateObject(QXObject* object)
     return QXResults::Ok;
 }
 
-// Callbacks and loads below may change the table, so entries are looked up again after each.
 void QXScene::ActivateBeObject(QXBeObject* object, bool activate, bool reset)
 {
     QXSceneEntry* entry = FindEntry(object);
@@ -324,6 +332,7 @@ void QXScene::ActivateBeObject(QXBeObject* object, bool activate, bool reset)
     if (!IsCurrentScene() || wasActive == activate)
         return;
 
+    const QXObjectHold hold(GetContext());
     QXBehaviorManager* behaviors = GetContext()->GetBehaviorManager();
     if (object->GetScriptCount() > 0 || QXObjectDerivesFrom(object, QXClassIds::Character)) {
         if (activate)
@@ -335,11 +344,10 @@ void QXScene::ActivateBeObject(QXBeObject* object, bool activate, bool reset)
         if (const std::shared_ptr<QXChunk> state = entry->initialState)
             object->LoadState(state.get(), nullptr);
     }
-    for (int i = 0; i < object->GetScriptCount(); ++i) {
-        if (QXBehavior* script = object->GetScript(i))
-            script->SendCallback(activate ? QXBehaviorMessage::ActivateScript
-                                          : QXBehaviorMessage::DeactivateScript);
-    }
+    object->ForEachScript([activate](QXBehavior* script) {
+        script->SendCallback(activate ? QXBehaviorMessage::ActivateScript
+                                      : QXBehaviorMessage::DeactivateScript);
+    });
 }
 
 void QXScene::ActivateBehavior(QXBehavior* behavior, bool activate, bool reset)

@@ -251,11 +251,9 @@ QXResult RQXCharacter::RemoveCharacterAnimation(QXAnimation* animation)
 
 // Scenes
 
-void RQXCharacter::JoinScene(QXScene* scene, bool withDependencies)
+void RQXCharacter::EnterScene(QXScene* scene, bool withDependencies)
 {
-    if (scene == nullptr)
-        return;
-    RQX3dEntity::JoinScene(scene, withDependencies);
+    RQX3dEntity::EnterScene(scene, withDependencies);
     if (!withDependencies)
         return;
     for (int i = 0; i < PartCount(); ++i)
@@ -264,11 +262,9 @@ void RQXCharacter::JoinScene(QXScene* scene, bool withDependencies)
         CharacterAnimationAt(i)->JoinScene(scene, true);
 }
 
-void RQXCharacter::LeaveScene(QXScene* scene, bool withDependencies)
+void RQXCharacter::ExitScene(QXScene* scene, bool withDependencies)
 {
-    if (scene == nullptr)
-        return;
-    RQX3dEntity::LeaveScene(scene, withDependencies);
+    RQX3dEntity::ExitScene(scene, withDependencies);
     if (!withDependencies)
         return;
     for (int i = 0; i < PartCount(); ++i)

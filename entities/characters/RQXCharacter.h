@@ -83,8 +83,6 @@ public:
     QXResult CollectDependencies(QXDependencyContext& walk, bool nested) override;
     QXResult RemapReferences(QXDependencyContext& walk) override;
     QXResult CopyFrom(const QXObject& source, QXDependencyContext& walk) override;
-    void JoinScene(QXScene* scene, bool withDependencies) override;
-    void LeaveScene(QXScene* scene, bool withDependencies) override;
     /// Also takes in loaded parts that name this character as their owner, when it has none.
     void DropNonScriptBehaviors() override;
 
@@ -166,6 +164,9 @@ public:
                                         float destinationFrame);
 
 private:
+    void EnterScene(QXScene* scene, bool withDependencies) override;
+    void ExitScene(QXScene* scene, bool withDependencies) override;
+
     bool TakePart(RQXBodyPart* part);
     void FindFloorReference();
     void BindToParts(QXAnimation& animation, bool wasElsewhere) const;

@@ -77,11 +77,9 @@ const JxBox& RQXPlace::GetBox(bool local)
     return GetSubtreeBox(local);
 }
 
-void RQXPlace::LeaveScene(QXScene* scene, bool withDependencies)
+void RQXPlace::ExitScene(QXScene* scene, bool withDependencies)
 {
-    if (scene == nullptr)
-        return;
-    RQX3dEntity::LeaveScene(scene, withDependencies);
+    RQX3dEntity::ExitScene(scene, withDependencies);
     for (int i = 0; i < ChildCount(); ++i)
         ChildAt(i)->LeaveScene(scene, withDependencies);
 }

@@ -26,8 +26,6 @@ public:
     QXResult CollectDependencies(QXDependencyContext& walk, bool nested) override;
     QXResult RemapReferences(QXDependencyContext& walk) override;
     QXResult CopyFrom(const QXObject& source, QXDependencyContext& walk) override;
-    /// Always takes out what is inside, too.
-    void LeaveScene(QXScene* scene, bool withDependencies) override;
     /// Does nothing and answers false.
     bool AttachToParent(RQX3dEntity* parent, bool keepWorld = true) override;
     /// Encloses all that is inside.
@@ -55,6 +53,9 @@ public:
     virtual bool ComputePassageTo(RQXPlace* other, JxMat4& passage);
 
 private:
+    /// Always takes out what is inside, too.
+    void ExitScene(QXScene* scene, bool withDependencies) override;
+
     struct PortalLink
     {
         RQXPlace* place = nullptr;

@@ -58,6 +58,8 @@ bool RQX3dPointCloud::Draw(QXRenderContext* renderContext, std::uint32_t drawFla
     const std::shared_ptr<QXDrawCallbacks> callbacks = GetDrawCallbacks();
     if (callbacks != nullptr)
         RunTimed(*renderContext, [&] { callbacks->RunPreCallbacks(renderContext, this); });
+    if (IsMarkedForDeletion())
+        return true;
     RQX3dEntity* const previous = renderContext->GetCurrentEntity();
     renderContext->SetCurrentEntity(this);
     PrepareGroups(*settings);
@@ -69,6 +71,8 @@ bool RQX3dPointCloud::Draw(QXRenderContext* renderContext, std::uint32_t drawFla
     renderContext->SetCurrentEntity(previous);
     if (callbacks != nullptr)
         RunTimed(*renderContext, [&] { callbacks->RunPostCallbacks(renderContext, this); });
+    if (IsMarkedForDeletion())
+        return true;
 
     renderFlags &= ~RenderFlags::FrustumTested;
     if ((drawFlags & QX3dDrawFlags::ExtentsMask) != 0)

@@ -1,5 +1,6 @@
 #include "Sources/QXEngineContext.h"
 #include "Sources/QXResult.h"
+#include "Sources/managers/QXObjectHold.h"
 #include "Sources/objects/QXRenderContext.h"
 #include "behavior/scenes/QXLevel.h"
 #include "behavior/scenes/QXScene.h"
@@ -136,6 +137,8 @@ void RQX2dEntity::Render2D(QXRenderContext* renderContext)
         timer.Start();
         callbacks->RunPreCallbacks(renderContext, this);
         renderContext->Add2dTime(timer.ElapsedMilliseconds());
+        if (IsMarkedForDeletion())
+            return;
         // A callback may have moved the entity.
         if (isSince2007 && (version >> 16 & 0xFF) >= April) {
             isVisible = ComputeDrawRects(renderContext);
@@ -155,11 +158,12 @@ void RQX2dEntity::Render2D(QXRenderContext* renderContext)
 
     if (callbacks != nullptr && isSince2007)
         callbacks->RunPostCallbacks(renderContext, this);
-    for (int i = 0; i < children.Count(); ++i) {
-        if (isVisible || !children[i]->IsClippedByParent())
-            children[i]->Render2D(renderContext);
-    }
-    if (callbacks != nullptr && !isSince2007)
+    const RQX2dEntity* const parentOfChildren = IsRoot() ? nullptr : this;
+    QXForEachLiving(children, [&](RQX2dEntity* child) {
+        if (child->parent == parentOfChildren && (isVisible || !child->IsClippedByParent()))
+            child->Render2D(renderContext);
+    });
+    if (callbacks != nullptr && !isSince2007 && !IsMarkedForDeletion())
         callbacks->RunPostCallbacks(renderContext, this);
 }
 

@@ -141,16 +141,16 @@ QXResult RQXMaterial::CopyFrom(const QXObject& from, QXDependencyContext& walk)
     return QXResults::Ok;
 }
 
-void RQXMaterial::JoinScene(QXScene* scene, bool withDependencies)
+void RQXMaterial::EnterScene(QXScene* scene, bool withDependencies)
 {
-    QXMaterial::JoinScene(scene, withDependencies);
+    QXMaterial::EnterScene(scene, withDependencies);
     if (withDependencies && textures[0] != nullptr)
         textures[0]->JoinScene(scene, withDependencies);
 }
 
-void RQXMaterial::LeaveScene(QXScene* scene, bool withDependencies)
+void RQXMaterial::ExitScene(QXScene* scene, bool withDependencies)
 {
-    QXMaterial::LeaveScene(scene, withDependencies);
+    QXMaterial::ExitScene(scene, withDependencies);
     if (withDependencies && textures[0] != nullptr)
         textures[0]->LeaveScene(scene, withDependencies);
 }

@@ -25,8 +25,6 @@ public:
     QXResult CollectDependencies(QXDependencyContext& walk, bool nested) override;
     QXResult RemapReferences(QXDependencyContext& walk) override;
     QXResult CopyFrom(const QXObject& from, QXDependencyContext& walk) override;
-    void JoinScene(QXScene* scene, bool withDependencies) override;
-    void LeaveScene(QXScene* scene, bool withDependencies) override;
 
     float GetPower() const override { return colors.power; }
     void SetPower(float power) override;
@@ -111,6 +109,9 @@ public:
     std::int32_t GetChangeStamp() const { return changeStamp; }
 
 private:
+    void EnterScene(QXScene* scene, bool withDependencies) override;
+    void ExitScene(QXScene* scene, bool withDependencies) override;
+
     /// The low byte of the state word in files.
     enum Switches : std::uint8_t
     {

@@ -44,8 +44,9 @@ RQXTexture::RQXTexture(QXEngineContext* context, const char* name)
         static_cast<QXBitmapStorageMode>(QXGetRenderSetting(context, "QX2_3D/BitmapSystemCaching", 0)));
 }
 
-RQXTexture::~RQXTexture()
+void RQXTexture::BeforeDestroy()
 {
+    QXTexture::BeforeDestroy();
     if (QXRenderManager* const manager = QXGetRenderManager(GetContext()))
         manager->DetachCompanionTexture(this);
 }

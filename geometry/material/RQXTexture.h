@@ -14,11 +14,11 @@ class RQXTexture : public QXTexture, public QXMediaObject
 {
 public:
     explicit RQXTexture(QXEngineContext* context, const char* name = nullptr);
-    ~RQXTexture() override;
 
     QXClassId ClassId() const override;
     std::unique_ptr<QXChunk> SaveState(QXSceneFile* file, std::uint32_t saveFlags) override;
     QXResult LoadState(QXChunk* chunk, QXSceneFile* file) override;
+    void BeforeDestroy() override;
     int MemorySize() const override;
     QXResult CopyFrom(const QXObject& from, QXDependencyContext& walk) override;
 

@@ -126,20 +126,16 @@ void RQXMesh::DropPendingDeletions()
     RemoveDyingChannels();
 }
 
-void RQXMesh::JoinScene(QXScene* scene, bool withDependencies)
+void RQXMesh::EnterScene(QXScene* scene, bool withDependencies)
 {
-    if (scene == nullptr)
-        return;
-    QXMesh::JoinScene(scene, withDependencies);
+    QXMesh::EnterScene(scene, withDependencies);
     for (int i = 0; withDependencies && i < GetMaterialCount(); ++i)
         GetMaterial(i)->JoinScene(scene, withDependencies);
 }
 
-void RQXMesh::LeaveScene(QXScene* scene, bool withDependencies)
+void RQXMesh::ExitScene(QXScene* scene, bool withDependencies)
 {
-    if (scene == nullptr)
-        return;
-    QXMesh::LeaveScene(scene, withDependencies);
+    QXMesh::ExitScene(scene, withDependencies);
     for (int i = 0; withDependencies && i < GetMaterialCount(); ++i)
         GetMaterial(i)->LeaveScene(scene, withDependencies);
 }
@@ -198,6 +194,7 @@ void RQXMesh::Touch()
 void RQXMesh::InvalidateRenderData()
 {
     meshFlags &= ~(Flags::GroupsBuilt | Flags::TransparencyKnown);
+    ++partsStamp;
 }
 
 void RQXMesh::SetMeshFlags(std::uint32_t flags)

@@ -41,8 +41,6 @@ public:
     QXResult RemapReferences(QXDependencyContext& walk) override;
     /// Lines, blend records and the colours and own triangles of channels stay behind.
     QXResult CopyFrom(const QXObject& from, QXDependencyContext& walk) override;
-    void JoinScene(QXScene* scene, bool withDependencies) override;
-    void LeaveScene(QXScene* scene, bool withDependencies) override;
 
     bool IsDrawnTransparent() override;
     void ForceTransparent(bool on) override;
@@ -233,6 +231,8 @@ public:
 
     /// Draws the mesh as it is, without callbacks: into the batches of the group or, for null, at once.
     void Draw(QXRenderContext* renderContext, RQX3dEntity* entity, BatchPriorityGroup* group);
+    /// Another one when groups, channels or lines that wait in a batch may have moved in memory since.
+    std::int32_t GetPartsStamp() const { return partsStamp; }
     /// Not with callbacks of its own, nor with lines that have to be prepared for each drawing.
     bool CanBeBatched() const
     {
@@ -252,6 +252,9 @@ public:
     void DrawMaterialGroup(QXRasterizerContext& target, QXMaterialGroup& group, const RQX3dEntity* entity);
 
 protected:
+    void EnterScene(QXScene* scene, bool withDependencies) override;
+    void ExitScene(QXScene* scene, bool withDependencies) override;
+
     struct TangentFrame
     {
         JxVec3 tangent;
@@ -351,6 +354,7 @@ protected:
     int drawCount = 0;
     std::int32_t changeStamp = 0;
     std::int32_t setupStamp = -1; ///< -1: work out anew how the mesh is drawn
+    std::int32_t partsStamp = 0;  ///< counts changes of what waits in batches
 
 private:
     /// One drawing of the mesh.

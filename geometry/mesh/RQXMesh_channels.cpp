@@ -43,6 +43,7 @@ int RQXMesh::AddChannelEx(QXMaterial* material, bool copyBaseUVs, int dataType)
 int RQXMesh::AppendChannel(QXMaterial* material, int dataType, bool copyBaseUVs)
 {
     Touch();
+    ++partsStamp;
     const int index = channels.Count();
     channels.PushBack(QXMeshChannel(GetContext(), material));
     RQXMesh::SetChannelDataType(index, dataType, true);
@@ -65,6 +66,7 @@ void RQXMesh::RemoveChannelsIf(Condition condition)
         if (condition(channels[i])) {
             channels.RemoveAt(i);
             Touch();
+            ++partsStamp;
         }
 }
 
@@ -75,8 +77,10 @@ void RQXMesh::RemoveAllChannels()
 
 void RQXMesh::RemoveChannel(int index)
 {
-    if (channels.RemoveAt(index) != nullptr)
-        Touch();
+    if (channels.RemoveAt(index) == nullptr)
+        return;
+    Touch();
+    ++partsStamp;
 }
 
 void RQXMesh::RemoveChannelsUsing(const QXShaderData* shaderData)

@@ -133,6 +133,8 @@ QXResult RQXMesh::Draw(QXRenderContext* renderContext, RQX3dEntity* entity)
     const std::shared_ptr<QXMeshDrawCallbacks> list = callbacks;
     if (list != nullptr && list->HasPreCallbacks())
         RunTimed(*renderContext, [&] { list->RunPreCallbacks(renderContext, entity, this); });
+    if (IsMarkedForDeletion() || (entity != nullptr && entity->IsMarkedForDeletion()))
+        return QXResults::Ok;
     if (list != nullptr && list->HasOverride())
         list->RunOverride(renderContext, entity, this);
     else
@@ -395,8 +397,8 @@ void RQXMesh::DrawLines(const DrawJob& job)
                                     QXVertexFormatBits::Position3 | QXVertexFormatBits::Diffuse,
                                     0};
         job.view.GetActiveBatcher()->AddToChannelBatch(
-            *job.batches, key, {job.entity, data, lines.begin(), lines.Count(), QXPrimitiveType::LineList},
-            0);
+            *job.batches, key,
+            {this, job.entity, data, lines.begin(), lines.Count(), QXPrimitiveType::LineList}, 0);
         return;
     }
     constexpr std::pair<std::uint32_t, std::uint32_t> States[] = {

@@ -171,6 +171,7 @@ void RQXMesh::SetMeshMaterial(QXMaterial* material)
 void RQXMesh::SetLineCount(int count)
 {
     ResizeFilled(lines, 2 * std::max(count, 0), 0);
+    ++partsStamp;
 }
 
 void RQXMesh::SetLine(int line, int a, int b)

@@ -214,6 +214,7 @@ void RQXMesh::ClearGroupLists()
 {
     RefillBuffers();
     Touch();
+    ++partsStamp;
     for (const std::unique_ptr<QXMaterialGroup>& group : groups)
         group->Clear();
 }

@@ -23,6 +23,63 @@ private:
     std::uint32_t usual = 0;
 };
 
+/// Unlocks a render state, so that the scope can lock it at another value, and puts both back at its end.
+class ScopedStateLock
+{
+public:
+    ScopedStateLock(QXRasterizerContext& target, std::uint32_t state)
+        : target(target), state(state), wasLocked(FindEntry().IsLocked()), usual(FindEntry().GetValue())
+    {
+        FindEntry().Unlock();
+    }
+    ~ScopedStateLock()
+    {
+        FindEntry().Unlock();
+        if (!wasLocked)
+            return;
+        target.WriteRenderState(state, usual);
+        FindEntry().Lock();
+    }
+    ScopedStateLock(const ScopedStateLock&) = delete;
+    ScopedStateLock& operator=(const ScopedStateLock&) = delete;
+
+private:
+    QXStateCache::Entry& FindEntry() const { return *target.GetStateCache().RenderState(state); }
+
+    QXRasterizerContext& target;
+    const std::uint32_t state;
+    const bool wasLocked;
+    const std::uint32_t usual;
+};
+
+/// Gives the rasterizer its transforms and its viewport back when the scope ends.
+class ScopedView
+{
+public:
+    explicit ScopedView(QXRasterizerContext& target)
+        : target(target), world(target.GetWorldMatrix()), view(target.GetViewMatrix()),
+          projection(target.GetProjectionMatrix()), viewport(target.GetViewport())
+    {}
+    ~ScopedView()
+    {
+        target.SetTransform(QXTransformKind::World, world);
+        target.SetTransform(QXTransformKind::View, view);
+        target.SetTransform(QXTransformKind::Projection, projection);
+        target.ApplyViewport(viewport);
+    }
+    ScopedView(const ScopedView&) = delete;
+    ScopedView& operator=(const ScopedView&) = delete;
+
+    const JxMat4& GetProjection() const { return projection; }
+
+private:
+    QXRasterizerContext& target;
+    const JxMat4 world;
+    const JxMat4 view;
+    const JxMat4 projection;
+    const QXViewport viewport;
+};
+
 /// Moves what is drawn over a surface a little towards the viewpoint, so that it isn't hidden by it.
 class NearerProjection
 {

@@ -1,6 +1,8 @@
 #include "render/scene/FrameBatches.h"
 
+#include "entities/RQX3dEntity.h"
 #include "geometry/material/QXMaterial.h"
+#include "geometry/mesh/RQXMesh.h"
 
 #include <algorithm>
 
@@ -54,6 +56,12 @@ SameChannelsBatch* FrameBatches::FindChannelsBatch(BatchPriorityGroup& group, co
     return table.Insert(key, &channelsBatches.Take())->value;
 }
 
+template <class Part>
+static PrimitiveBatch::Collected<Part> Collect(const Part& part)
+{
+    return {part, part.mesh->GetPartsStamp(), part.entity == nullptr || !part.entity->WasFullyInside()};
+}
+
 PrimitiveBatch& FrameBatches::FindBatch(PrimitiveBatchTable& table, const PrimitiveBatchKey& key)
 {
     if (PrimitiveBatch* const* known = table.FindValue(key))
@@ -68,14 +76,14 @@ void FrameBatches::AddToMaterialBatch(BatchPriorityGroup& group, const Primitive
     PrimitiveBatchTable& table = key.resolved.HasShader() ? ours.shaderBatches
                                  : channels != nullptr    ? channels->batches
                                                           : ours.passes[std::min(pass, PassCount - 1)];
-    FindBatch(table, key).entries.PushBack(entry);
+    FindBatch(table, key).entries.PushBack(Collect(entry));
 }
 
 void FrameBatches::AddToChannelBatch(BatchPriorityGroup& group, const PrimitiveBatchKey& key,
                                      const PreparedDraw& draw, int pass)
 {
     PrimitiveBatchTable& table = static_cast<Group&>(group).passes[std::min(pass, PassCount - 1)];
-    FindBatch(table, key).preparedDraws.PushBack(draw);
+    FindBatch(table, key).preparedDraws.PushBack(Collect(draw));
 }
 
 void FrameBatches::AddQuad(BatchPriorityGroup& group, const PrimitiveBatchKey& key, const BatchQuad& quad)

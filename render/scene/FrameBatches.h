@@ -14,6 +14,15 @@ class RQXRenderContext;
 /// All that is drawn with one material.
 struct PrimitiveBatch
 {
+    /// A part of a mesh as it was when it was collected.
+    template <class Part>
+    struct Collected
+    {
+        Part part;
+        std::int32_t meshStamp = 0;
+        bool clips = true;
+    };
+
     void Clear()
     {
         quads.Clear();
@@ -21,8 +30,8 @@ struct PrimitiveBatch
         preparedDraws.Clear();
     }
 
-    JxArray<BatchEntry> entries;
-    JxArray<PreparedDraw> preparedDraws;
+    JxArray<Collected<BatchEntry>> entries;
+    JxArray<Collected<PreparedDraw>> preparedDraws;
     JxArray<BatchQuad> quads;
 };
 
@@ -76,8 +85,7 @@ private:
     int usedCount = 0;
 };
 
-/// The batches of one render context. Within a group they are drawn in the order in which their materials
-/// came first.
+/// The batches of one frame. Within a group they are drawn in the order in which their materials came first.
 class FrameBatches final : public RenderBatcher
 {
 public:

@@ -26,9 +26,12 @@ public:
 
     void DrawGroup(Group& group)
     {
-        // A direct entity may change the list when its callbacks draw others.
-        for (int i = 0; i < group.directEntities.Count(); ++i)
-            group.directEntities[i]->Draw(&view, QX3dDrawFlags::ExtentsMask);
+        changed.Clear();
+        // Callbacks may hide and delete what comes after them.
+        for (RQX3dEntity* entity : group.directEntities) {
+            if (!entity->IsMarkedForDeletion() && entity->WantsDrawing())
+                entity->Draw(&view, QX3dDrawFlags::ExtentsMask);
+        }
         target.ResetTextureStages();
         for (const int firstSet : {0, 2}) {
             for (const auto& entry : group.channelSets[firstSet != 0])
@@ -48,9 +51,45 @@ public:
             }
             DrawPass(group.passes[pass]);
         }
+        DrawChanged();
     }
 
 private:
+    /// A mesh that callbacks have changed since it was collected.
+    struct ChangedMesh
+    {
+        RQXMesh* mesh;
+        RQX3dEntity* entity;
+
+        friend bool operator==(const ChangedMesh&, const ChangedMesh&) = default;
+    };
+
+    static bool IsGone(const QXObject* object) { return object != nullptr && object->IsMarkedForDeletion(); }
+
+    /// Whether a part can be drawn as it was collected. A mesh that has changed is drawn later, as it is now.
+    template <class Part>
+    bool IsCurrent(const PrimitiveBatch::Collected<Part>& collected)
+    {
+        const Part& part = collected.part;
+        if (part.mesh->IsMarkedForDeletion() || IsGone(part.entity))
+            return false;
+        if (part.mesh->GetPartsStamp() == collected.meshStamp)
+            return true;
+        changed.AddIfAbsent({part.mesh, part.entity});
+        return false;
+    }
+
+    void DrawChanged()
+    {
+        if (changed.IsEmpty())
+            return;
+        target.ResetTextureStages();
+        for (const ChangedMesh& part : changed) {
+            const EntityFrame frame(*this, *part.entity, true);
+            part.mesh->Draw(&view, part.entity, nullptr);
+        }
+    }
+
     void EndBatch()
     {
         target.ResetTextureStages();
@@ -62,8 +101,7 @@ private:
         for (const auto& entry : table) {
             batches.texGens.Clear();
             batches.floorLightings.Clear();
-            ApplyMaterial(entry.key);
-            DrawBatch(*entry.value);
+            DrawBatch(entry.key, *entry.value);
             EndBatch();
         }
     }
@@ -79,8 +117,7 @@ private:
             // What the channels have noted counts for all materials.
             batches.texGens.Resize(texGenCount);
             batches.floorLightings.Resize(floorLightingCount);
-            ApplyMaterial(entry.key);
-            DrawBatch(*entry.value);
+            DrawBatch(entry.key, *entry.value);
         }
         EndBatch();
     }
@@ -134,17 +171,27 @@ private:
         }
     }
 
-    void DrawBatch(const PrimitiveBatch& batch)
+    void DrawBatch(const PrimitiveBatchKey& key, const PrimitiveBatch& batch)
     {
-        for (const BatchEntry& entry : batch.entries) {
-            const EntityFrame frame(*this, *entry.entity);
+        // The meshes of a deleted material have changed as well.
+        if (!IsGone(key.resolved.material))
+            ApplyMaterial(key);
+        for (const auto& entry : batch.entries) {
+            if (!IsCurrent(entry))
+                continue;
+            const EntityFrame frame(*this, *entry.part.entity, entry.clips);
             ReplayEffects();
-            DrawEntry(entry);
+            DrawEntry(entry.part);
         }
-        for (const PreparedDraw& draw : batch.preparedDraws) {
-            const EntityFrame frame(*this, *draw.entity);
+        for (const auto& prepared : batch.preparedDraws) {
+            if (!IsCurrent(prepared))
+                continue;
+            const PreparedDraw& draw = prepared.part;
+            const EntityFrame frame(*this, *draw.entity, prepared.clips);
             target.DrawPrimitive32(draw.type, draw.indexes, draw.indexCount, draw.vertices);
         }
+        if (IsGone(key.resolved.material))
+            return;
         constexpr int MostQuads = 0x10000 / 4; // that 16 bits can name the corners of
         for (int first = 0; first < batch.quads.Count(); first += MostQuads)
             DrawQuads(&batch.quads[first], std::min(batch.quads.Count() - first, MostQuads));
@@ -226,6 +273,8 @@ private:
         QXShader* running = nullptr;
         int technique = 0;
         for (const auto& entry : table) {
+            if (IsGone(entry.key.resolved.material) || IsGone(entry.key.resolved.parameterMaterial))
+                continue;
             QXShader& shader = *entry.key.resolved.shaderData->shader;
             if (&shader != running || entry.key.resolved.technique != technique) {
                 if (running != nullptr)
@@ -235,8 +284,12 @@ private:
                 shader.SelectTechnique(technique);
                 manager->passCount = shader.Begin();
             }
-            for (const BatchEntry& drawn : entry.value->entries)
-                DrawWithShader(*manager, shader, entry.key.resolved, drawn);
+            for (const auto& drawn : entry.value->entries) {
+                if (!IsCurrent(drawn))
+                    continue;
+                const EntityFrame frame(*this, *drawn.part.entity, drawn.clips);
+                DrawWithShader(*manager, shader, entry.key.resolved, drawn.part);
+            }
             view.EndDebugBatch();
         }
         if (running != nullptr)
@@ -248,7 +301,6 @@ private:
     void DrawWithShader(QXShaderManager& manager, QXShader& shader, const QXResolvedMaterial& resolved,
                         const BatchEntry& entry)
     {
-        const EntityFrame frame(*this, *entry.entity);
         shader.TakeParameters(resolved.shaderData);
         view.PrepareShaderForObject(shader, resolved, entry.entity);
         int first = 0;
@@ -270,9 +322,9 @@ private:
     class EntityFrame
     {
     public:
-        EntityFrame(Drawing& drawing, const RQX3dEntity& entity)
+        EntityFrame(Drawing& drawing, const RQX3dEntity& entity, bool clips)
         {
-            drawing.target.WriteRenderState(State::Clipping, !entity.WasFullyInside());
+            drawing.target.WriteRenderState(State::Clipping, clips);
             drawing.target.SetTransform(QXTransformKind::World, entity.GetWorldTransform());
             if ((entity.GetRenderFlags() & QX3dRenderFlags::Mirrored) != 0) {
                 winding.emplace(drawing.target, State::InverseWinding);
@@ -287,6 +339,7 @@ private:
     FrameBatches& batches;
     RQXRenderContext& view;
     QXRasterizerContext& target;
+    JxArray<ChangedMesh> changed;
 };
 
 void FrameBatches::Draw(RQXRenderContext& renderContext)

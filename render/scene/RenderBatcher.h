@@ -69,9 +69,10 @@ struct BatchEntry
     QXMeshChannel* channel = nullptr;
 };
 
-/// Vertices and indexes that stay as they are until the batches are drawn.
+/// Vertices and indexes of a mesh.
 struct PreparedDraw
 {
+    RQXMesh* mesh = nullptr;
     RQX3dEntity* entity = nullptr;
     QXDrawVertexDataEx vertices;
     const std::uint32_t* indexes = nullptr;
@@ -94,7 +95,8 @@ struct BatchPriorityGroup
     JxArray<RQX3dEntity*> directEntities; ///< drawn one by one before the batches
 };
 
-/// Collects what a frame draws, so that all that shares a material is drawn in a row.
+/// Collects what a frame draws, so that all that shares a material is drawn in a row. Callbacks may change
+/// and delete what was collected until then.
 class RenderBatcher
 {
 public:

@@ -24,7 +24,25 @@ bool RenderCallbackList::Add(Kind kind, Function function, std::intptr_t argumen
 bool RenderCallbackList::Remove(Kind kind, Function function, std::intptr_t argument)
 {
     JxArray<Entry>& entries = kind == Kind::Pre ? before : after;
-    return entries.RemoveAt(std::ranges::find_if(entries, Matching(function, argument))) != nullptr;
+    Entry* const entry =
+        function != nullptr ? std::ranges::find_if(entries, Matching(function, argument)) : entries.end();
+    if (entry == entries.end())
+        return false;
+    *entry = {};
+    hasGaps = true;
+    if (runCount == 0)
+        CloseGaps();
+    return true;
+}
+
+void RenderCallbackList::CloseGaps()
+{
+    for (JxArray<Entry>* entries : {&before, &after}) {
+        const Entry* const end = std::remove_if(entries->begin(), entries->end(),
+                                                [](const Entry& entry) { return entry.function == nullptr; });
+        entries->Resize(static_cast<int>(end - entries->begin()));
+    }
+    hasGaps = false;
 }
 
 bool RenderCallbackList::ForcesDrawingAlone() const

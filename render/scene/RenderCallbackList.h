@@ -60,22 +60,43 @@ protected:
         std::uint32_t flags = 0;
     };
 
-    /// Calls `call(entry)` for each entry in order. The call may change the list.
+    /// Calls `call(entry)` for each entry in order. The call may change the list; what it adds at the end is
+    /// called as well.
     template <class Call>
-    static void ForEach(const JxArray<Entry>& entries, Call call)
+    void ForEach(const JxArray<Entry>& entries, Call call)
     {
-        for (int i = 0; i < entries.Count();) {
-            const int count = entries.Count();
-            call(Entry(entries[i]));
-            // A function that took itself out has moved the next one to its place.
-            if (entries.Count() >= count)
-                ++i;
+        const Run run(*this);
+        for (int i = 0; i < entries.Count(); ++i) {
+            if (entries[i].function != nullptr)
+                call(Entry(entries[i]));
         }
     }
 
     JxArray<Entry> before;
     std::optional<Entry> instead;
     JxArray<Entry> after;
+
+private:
+    /// Entries that are removed while the list runs leave a gap, so that all others keep their places.
+    class Run
+    {
+    public:
+        explicit Run(RenderCallbackList& list) : list(list) { ++list.runCount; }
+        ~Run()
+        {
+            if (--list.runCount == 0 && list.hasGaps)
+                list.CloseGaps();
+        }
+        Run(const Run&) = delete;
+        Run& operator=(const Run&) = delete;
+
+    private:
+        RenderCallbackList& list;
+    };
+    void CloseGaps();
+
+    int runCount = 0; ///< a callback may have the same list run again
+    bool hasGaps = false;
 };
 
 /// The same for owners whose functions receive the render context, what is drawn, and their own argument.
@@ -109,11 +130,11 @@ public:
         instead = Entry{reinterpret_cast<Function>(function), argument, Flags::DrawAlone};
     }
 
-    void RunPreCallbacks(QXRenderContext* renderContext, Drawn... drawn) const
+    void RunPreCallbacks(QXRenderContext* renderContext, Drawn... drawn)
     {
         ForEach(before, [&](const Entry& entry) { Call(entry, renderContext, drawn...); });
     }
-    void RunPostCallbacks(QXRenderContext* renderContext, Drawn... drawn) const
+    void RunPostCallbacks(QXRenderContext* renderContext, Drawn... drawn)
     {
         ForEach(after, [&](const Entry& entry) { Call(entry, renderContext, drawn...); });
     }

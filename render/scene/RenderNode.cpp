@@ -243,10 +243,6 @@ bool RenderNode::ComputeHierarchyBox()
 
 void RenderRootNode::ResetRoot()
 {
-    for (const TransparentEntry& entry : transparent)
-        entry.node->ChangeFlags(0, Flags::Transparent);
-    transparent.Free();
-
     JxArray<RenderNode*> former;
     former.Swap(children);
     gapCount = 0;
@@ -261,13 +257,5 @@ void RenderRootNode::ResetRoot()
         child->parent = nullptr;
         if (child->owner->HasObjectFlags(QXObjectFlags::SurvivesClearAll))
             AddChild(*child);
-    }
-}
-
-void RenderRootNode::DropDeletedTransparent()
-{
-    for (int i = transparent.Count() - 1; i >= 0; --i) {
-        if (transparent[i].node->GetOwner()->IsMarkedForDeletion())
-            transparent.RemoveAt(i);
     }
 }

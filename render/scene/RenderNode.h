@@ -25,10 +25,9 @@ public:
         {
             FullyInside = 0x1, ///< of the view that was last looked at
             FullyOutside = 0x2,
-            BoxValid = 0x4,     ///< there is something to enclose
-            BoxComputed = 0x8,  ///< nothing has changed since the box was computed
-            MustSort = 0x10,    ///< the children
-            Transparent = 0x20, ///< in the root's list of transparent nodes
+            BoxValid = 0x4,    ///< there is something to enclose
+            BoxComputed = 0x8, ///< nothing has changed since the box was computed
+            MustSort = 0x10,   ///< the children
             OwnerBoxForSubtree = 0x40,
         };
     };
@@ -94,7 +93,6 @@ private:
     static void ClearBoxFlagsUpward(RenderNode* node);
 
     RQX3dEntity* owner;
-    std::int32_t frameStamp = 0; ///< frame in which the node last became transparent
     std::uint32_t flags = 0;
     int index = 0; ///< among the parent's children
     JxBox box;
@@ -116,27 +114,13 @@ public:
     /// Draws all entities that the render context shows and that are in its view, except for those that need
     /// blending: they are listed. The low byte of the draw flags asks for screen extents.
     void TraverseAndCull(SceneDrawing& drawing, std::uint32_t drawFlags);
-    /// Draws the entities listed by the walk of the same frame, the farthest first. A shader batch that is
-    /// still open afterwards is the caller's to end.
+    /// Draws the entities that the walk has listed, the farthest first. A shader batch that is still open
+    /// afterwards is the caller's to end.
     void DrawTransparentList(SceneDrawing& drawing, std::uint32_t drawFlags);
 
     /// Forgets all nodes but those of entities that survive a clear-all.
     void ResetRoot();
-    /// Forgets transparent nodes whose entity is marked for deletion.
-    void DropDeletedTransparent();
 
 private:
-    friend class RenderNodeWalk;
-
-    struct TransparentEntry
-    {
-        RenderNode* node = nullptr;
-        float nearest = 0.0f;
-        float farthest = 0.0f;
-    };
-
-    void AddTransparent(RenderNode& node);
-    void SortTransparent(SceneDrawing& drawing);
-
-    JxArray<TransparentEntry> transparent; ///< in the order of the last sort
+    static void SortTransparent(SceneDrawing& drawing);
 };

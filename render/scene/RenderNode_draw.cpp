@@ -8,6 +8,7 @@
 #include "render/scene/RenderNode.h"
 #include "render/scene/SceneDrawing.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace {
@@ -48,9 +49,8 @@ bool IsCharacter(const RQX3dEntity& entity)
 class RenderNodeWalk
 {
 public:
-    RenderNodeWalk(RenderRootNode& root, SceneDrawing& drawing, std::uint32_t drawFlags)
-        : root(root), drawing(drawing), drawFlags(drawFlags),
-          contextBit(drawing.renderContext->GetContextBit()),
+    RenderNodeWalk(SceneDrawing& drawing, std::uint32_t drawFlags)
+        : drawing(drawing), drawFlags(drawFlags), contextBit(drawing.renderContext->GetContextBit()),
           opaqueOnly((drawing.renderContext->GetRenderOptions() & QXRenderOptions::OpaqueOnly) != 0)
     {}
 
@@ -114,18 +114,27 @@ private:
             drawing.RestoreView();
     }
 
-    // Drawing calls functions that may hide, add or remove entities.
-    void VisitChildren(RenderNode& node, bool inside)
+    // Drawing calls functions that may hide, move and delete entities, and draw other frames: the list of
+    // children changes meanwhile.
+    void VisitChildren(const RenderNode& node, bool inside)
     {
+        JxArray<RenderNode*>& siblings = drawing.lists.siblings;
+        const int first = siblings.Count();
         for (int i = 0; i < node.renderingSlots; ++i) {
-            RenderNode* child = node.children[i];
-            if (child == nullptr || (child->combinedMask & contextBit) == 0)
+            if (node.children[i] != nullptr && (node.children[i]->combinedMask & contextBit) != 0)
+                siblings.PushBack(node.children[i]);
+        }
+        const int end = siblings.Count();
+        for (int i = first; i < end; ++i) {
+            RenderNode& child = *siblings[i];
+            if (child.parent != &node || child.owner->IsMarkedForDeletion())
                 continue;
             if (inside)
-                VisitInside(*child);
+                VisitInside(child);
             else
-                Visit(*child);
+                Visit(child);
         }
+        siblings.Resize(first);
     }
 
     bool IsWanted(const RenderNode& node) const
@@ -143,8 +152,7 @@ private:
         if (!BlendsLater(*node.owner)) {
             drawing.DrawEntity(*node.owner, flags);
         } else if (!opaqueOnly) {
-            node.frameStamp = drawing.frame;
-            root.AddTransparent(node);
+            drawing.lists.blended.PushBack({&node});
         }
     }
 
@@ -166,7 +174,6 @@ private:
         }
     }
 
-    RenderRootNode& root;
     SceneDrawing& drawing;
     const std::uint32_t drawFlags;
     const std::uint32_t contextBit;
@@ -175,45 +182,34 @@ private:
 
 void RenderRootNode::TraverseAndCull(SceneDrawing& drawing, std::uint32_t drawFlags)
 {
-    RenderNodeWalk(*this, drawing, drawFlags).Visit(*this);
-}
-
-void RenderRootNode::AddTransparent(RenderNode& node)
-{
-    if (node.HasFlag(Flags::Transparent))
-        return;
-    node.ChangeFlags(Flags::Transparent, 0);
-    transparent.PushBack({&node});
+    drawing.lists.blended.Clear();
+    drawing.lists.siblings.Clear();
+    RenderNodeWalk(drawing, drawFlags).Visit(*this);
 }
 
 void RenderRootNode::DrawTransparentList(SceneDrawing& drawing, std::uint32_t drawFlags)
 {
-    QXEngineContext* context = drawing.renderContext->GetContext();
+    // Callbacks have run since the walk, and more run below.
     const std::uint32_t contextBit = drawing.renderContext->GetContextBit();
-    const bool sorts =
-        transparent.Count() > 1 && QXGetRenderSetting(context, "QX2_3D/SortTransparentObjects", 1) != 0;
-    // Without a sort, entries of other render contexts stay in the list.
-    int kept = 0;
-    for (int i = 0; i < transparent.Count(); ++i) {
-        RenderNode& node = *transparent[i].node;
-        const bool shown = (node.ownMask & contextBit) != 0;
-        if (shown ? node.frameStamp == drawing.frame : !sorts)
-            transparent[kept++] = transparent[i];
-        else
-            node.ChangeFlags(0, Flags::Transparent);
-    }
-    transparent.Resize(kept);
-    if (sorts)
+    const auto isDone = [contextBit](const SceneDrawing::BlendedEntity& blended) {
+        const RQX3dEntity& entity = *blended.node->GetOwner();
+        return entity.IsMarkedForDeletion() || (blended.node->GetOwnMask() & contextBit) == 0 ||
+               !entity.WantsDrawing();
+    };
+    JxArray<SceneDrawing::BlendedEntity>& blended = drawing.lists.blended;
+    const auto* const end = std::remove_if(blended.begin(), blended.end(), isDone);
+    blended.Resize(static_cast<int>(end - blended.begin()));
+    if (blended.Count() > 1 &&
+        QXGetRenderSetting(drawing.renderContext->GetContext(), "QX2_3D/SortTransparentObjects", 1) != 0)
         SortTransparent(drawing);
-    for (int i = 0; i < transparent.Count(); ++i) {
-        RenderNode& node = *transparent[i].node;
-        if ((node.ownMask & contextBit) != 0)
-            node.owner->Draw(drawing.renderContext, drawFlags);
+    for (int i = 0; i < blended.Count(); ++i) {
+        if (!isDone(blended[i]))
+            blended[i].node->GetOwner()->Draw(drawing.renderContext, drawFlags);
     }
 }
 
-/// Farthest first. The order of the last frame is mostly right already, and the comparison is no consistent
-/// order: a bubble sort is both quick and safe here.
+/// Farthest first. The comparison of two entities is no consistent order, which a bubble sort can bear. It is
+/// quick when the order is nearly right already, so they are sorted by their depth first.
 void RenderRootNode::SortTransparent(SceneDrawing& drawing)
 {
     QXRasterizerContext* rasterizer = drawing.renderContext->RasterizerContext();
@@ -221,9 +217,11 @@ void RenderRootNode::SortTransparent(SceneDrawing& drawing)
         return;
     JxTimer timer;
     timer.Start();
+    using Blended = SceneDrawing::BlendedEntity;
+    JxArray<Blended>& blended = drawing.lists.blended;
     const JxMat4& viewProjection = rasterizer->GetViewProjectionMatrix();
-    for (TransparentEntry& entry : transparent) {
-        RQX3dEntity& entity = *entry.node->owner;
+    for (Blended& entry : blended) {
+        RQX3dEntity& entity = *entry.node->GetOwner();
         // Sprites may have turned towards the viewpoint.
         if (QXObjectDerivesFrom(&entity, QXClassIds::Sprite3d))
             entity.ChangeRenderFlags(0, RenderFlags::BoxCurrent);
@@ -232,26 +230,32 @@ void RenderRootNode::SortTransparent(SceneDrawing& drawing)
         JxMultiplyMatrices(matrix, viewProjection, entity.GetWorldTransform());
         JxBoxDepthRange(matrix, entity.GetOwnLocalBox(), entry.nearest, entry.farthest);
     }
+    std::stable_sort(blended.begin(), blended.end(), [](const Blended& a, const Blended& b) {
+        const int priorities[] = {a.node->GetPriority(), b.node->GetPriority()};
+        return priorities[0] != priorities[1] ? priorities[0] > priorities[1] : a.nearest > b.nearest;
+    });
 
-    const auto standsInFront = [&](const TransparentEntry& a, const TransparentEntry& b) {
-        if (a.node->ownPriority != b.node->ownPriority)
-            return a.node->ownPriority < b.node->ownPriority;
+    const auto standsInFront = [&](const Blended& a, const Blended& b) {
+        if (a.node->GetPriority() != b.node->GetPriority())
+            return a.node->GetPriority() < b.node->GetPriority();
         if (b.farthest <= a.nearest)
             return false;
         if (a.farthest < b.nearest)
             return true;
-        const int order = a.node->owner->CompareTransparentDepth(*b.node->owner, drawing.viewpoint);
+        const RQX3dEntity& first = *a.node->GetOwner();
+        const RQX3dEntity& second = *b.node->GetOwner();
+        const int order = first.CompareTransparentDepth(second, drawing.viewpoint);
         if (order != 0)
             return order < 0;
-        const int reverse = b.node->owner->CompareTransparentDepth(*a.node->owner, drawing.viewpoint);
+        const int reverse = second.CompareTransparentDepth(first, drawing.viewpoint);
         return reverse > 0 || (reverse == 0 && a.nearest + 1.1920929e-7f < b.nearest);
     };
     bool swapped = true;
-    for (int start = 0; swapped && start < transparent.Count(); ++start) {
+    for (int start = 0; swapped && start < blended.Count(); ++start) {
         swapped = false;
-        for (int i = transparent.Count() - 1; i > start; --i) {
-            if (standsInFront(transparent[i - 1], transparent[i])) {
-                std::swap(transparent[i - 1], transparent[i]);
+        for (int i = blended.Count() - 1; i > start; --i) {
+            if (standsInFront(blended[i - 1], blended[i])) {
+                std::swap(blended[i - 1], blended[i]);
                 swapped = true;
             }
         }

@@ -9,8 +9,6 @@
 #include "render/RQXRenderContext.h"
 #include "render/rasterizer/QXRenderStates.h"
 
-#include <cmath>
-
 namespace {
 
 constexpr std::uint32_t OwnObjectFlags = QXObjectFlags::WorkingObject | QXObjectFlags::InterfaceObject |
@@ -21,7 +19,6 @@ constexpr float SmallestNearClip = 0.1f;
 
 RenderedScene::RenderedScene(RQXRenderContext& owner) : owner(owner)
 {
-    renderContext = &owner;
     QXEngineContext* const context = owner.GetContext();
     if (context == nullptr)
         return;
@@ -240,48 +237,4 @@ void RenderedScene::SetupLights(QXRasterizerContext& rasterizer)
             ++lightCount;
     }
     rasterizer.WriteRenderState(QXRenderStateId::Ambient, ambientLight);
-}
-
-/// The viewpoint looks through the box of a window in the scene, as wide or narrow as it is from there.
-void RenderedScene::ApplyProjectionFrame(const RQX3dEntity& window)
-{
-    RQX3dEntity* const viewpointNow = Viewpoint();
-    JxVec3 eye;
-    window.PointFromFrame(eye, viewpointNow->GetWorldTransform().GetRow(3));
-    const JxBox& box = window.GetOwnLocalBox();
-    // No view leads through a window seen from its edge.
-    if (eye.z == 0.0f || box.max.x == box.min.x || box.max.y == box.min.y) {
-        owner.UpdateProjection(false);
-        return;
-    }
-    JxMat4 frame = viewpointNow->GetWorldTransform();
-    for (int row = 0; row < 3; ++row)
-        frame.SetRow(row, window.GetWorldTransform().GetRow(row));
-    viewpointNow->SetWorldTransform(frame);
-    camera->SetWorldTransform(frame, true);
-
-    const QXViewProjection& projection = owner.GetProjection();
-    float scale = projection.nearClip / std::abs(eye.z);
-    if (!projection.isPerspective)
-        scale /= projection.orthoZoom / 2;
-    const float left = (box.min.x - eye.x) * scale;
-    const float right = (box.max.x - eye.x) * scale;
-    const float top = (box.max.y - eye.y) * scale;
-    const float bottom = (box.min.y - eye.y) * scale;
-    JxMat4 matrix;
-    if (projection.isPerspective) {
-        matrix =
-            JxMat4::MakeProjectionFromRect(left, right, top, bottom, projection.nearClip, projection.farClip);
-    } else {
-        const float depth = projection.farClip - projection.nearClip;
-        matrix[0][0] = 2.0f / (right - left);
-        matrix[1][1] = 2.0f / (top - bottom);
-        matrix[2][2] = 1.0f / depth;
-        matrix.SetRow(3, {-(right + left) / (right - left), -(top + bottom) / (top - bottom),
-                          -projection.nearClip / depth});
-    }
-    QXRasterizerContext& rasterizer = *owner.RasterizerContext();
-    rasterizer.SetTransform(QXTransformKind::Projection, matrix);
-    rasterizer.ApplyViewport(owner.GetViewport());
-    owner.InvalidateProjection();
 }

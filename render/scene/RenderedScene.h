@@ -2,13 +2,11 @@
 
 #include "Sources/objects/QXObjectArrays.h"
 #include "behavior/scenes/QXScene.h"
-#include "mathlib/JxTimer.h"
-#include "mathlib/math/JxMat4.h"
-#include "render/scene/SceneDrawing.h"
 
 class QXMaterial;
 class QXRasterizerContext;
 class RQX2dEntity;
+class RQX3dEntity;
 class RQXCamera;
 class RQXRenderContext;
 class RQXRenderObject;
@@ -23,12 +21,14 @@ struct QXFogSettings
 };
 
 /// What a render context shows, and from where: its objects, its viewpoint and background, fog and ambient
-/// light. Draws a frame of it. Belongs to the render context.
-class RenderedScene final : public SceneDrawing
+/// light. Belongs to the render context.
+class RenderedScene
 {
 public:
     explicit RenderedScene(RQXRenderContext& owner);
-    ~RenderedScene() override;
+    ~RenderedScene();
+    RenderedScene(const RenderedScene&) = delete;
+    RenderedScene& operator=(const RenderedScene&) = delete;
 
     // Objects. The render context takes care that each is there once and knows it.
 
@@ -63,23 +63,10 @@ public:
     void UpdateViewRect(bool force, std::uint32_t options);
     /// The rasterizer looks from the viewpoint and has all lights.
     void PrepareCameraMatrices();
-    void DrawScene(std::uint32_t options);
-
-    // SceneDrawing
-
-    void DrawEntity(RQX3dEntity& entity, std::uint32_t drawFlags) override;
-    void NarrowView(const JxRect& pixels) override;
-    void RestoreView() override;
+    void SetupLights(QXRasterizerContext& rasterizer);
 
 private:
     void TakeCameraProjection();
-    void ApplyRenderStates(QXRasterizerContext& rasterizer);
-    void SetupLights(QXRasterizerContext& rasterizer);
-    void DrawLayer2D(std::uint32_t options, bool background);
-    void Draw3dScene(std::uint32_t options);
-    template <class Run>
-    void Time3dEntities(Run run);
-    void ApplyProjectionFrame(const RQX3dEntity& window);
     void LeaveRootList(RQX2dEntity& entity) const;
 
     RQXRenderContext& owner;
@@ -91,7 +78,4 @@ private:
     QXObjectPtrArray lights;
     QXObjectPtrArray entities2d;
     std::uint32_t lightCount = 0; ///< switched on in the rasterizer
-    JxCycleTimer walkTimer;       ///< runs while no entity is being drawn
-    JxMat4 wholeProjection;       ///< to return to while the view is narrowed
-    bool isNarrowed = false;
 };

@@ -53,7 +53,6 @@ protected:
     std::string DrawFrame()
     {
         drawn.clear();
-        ++frame;
         root.TraverseAndCull(*this, 0);
         drawn += '|';
         root.DrawTransparentList(*this, 0);
