@@ -43,7 +43,7 @@ public:
     /// Null beyond the count.
     virtual QXRenderContext* RenderContextAt(int index) const = 0;
 
-    /// All render contexts forget the texture as a companion of others.
+    /// All render contexts forget the texture, as what they draw into and as a companion of others.
     virtual void DetachCompanionTexture(QXTexture* texture) = 0;
 
     virtual int EffectCount() const = 0;

@@ -175,6 +175,8 @@ void RQXRenderContext::ClearCallbacks()
 
 void RQXRenderContext::PrepareClearAll()
 {
+    EndRedirection();
+    ClearCompanionTextures();
     ClearCallbacks();
     Reset();
     viewport = {0, 0, surface.width, surface.height, viewport.minDepth, viewport.maxDepth};

@@ -27,19 +27,6 @@ class RQXRenderManager;
 using QXFrameCallbacks = RenderCallbacks<>;
 using QXFrameCallback = QXFrameCallbacks::Callback;
 
-/// How the view maps to the screen, as long as no camera says otherwise.
-struct QXViewProjection
-{
-    /// Aspect is width / height of the view.
-    JxMat4 BuildMatrix(float aspect) const;
-
-    bool isPerspective = true;
-    float viewAngle = 0.785398f; ///< across the width of the view, in radians
-    float orthoZoom = 1.0f;      ///< the width of an orthographic view is 2 / zoom
-    float nearClip = 1.0f;
-    float farClip = 4000.0f;
-};
-
 /// What lies under a point.
 struct QXPickResult
 {
@@ -377,7 +364,9 @@ private:
         QXObjectId texture = 0;
         int cubeFace = 0;
         bool isCopied = false; ///< from the back buffer, by rasterizers that can't draw into it
-        QXViewport viewport;   ///< to return to, as what the rasterizer had
+        QXViewport viewport;   ///< to return to, as all that follows
+        QXViewProjection settings;
+        std::optional<QXCameraView> cameraView;
         QXViewport rasterizerViewport;
         JxMat4 projection;
     };

@@ -52,6 +52,8 @@ QXTexture* RQXRenderContext::GetCompanionTexture(const QXTexture& texture) const
 void RQXRenderContext::DetachCompanionTexture(QXTexture* texture)
 {
     const QXObjectId id = texture->GetId();
+    if (redirection.texture == id)
+        EndRedirection();
     const Companion* const found = std::ranges::find_if(
         companions, [id](const Companion& pair) { return pair.texture == id || pair.companion == id; });
     if (found == companions.end())

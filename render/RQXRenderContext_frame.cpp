@@ -71,26 +71,45 @@ class RQXRenderContext::FrameWithinFrame
 {
 public:
     explicit FrameWithinFrame(RQXRenderContext& view)
-        : rasterizerView(*view.rasterizer), viewport(view.viewport, view.viewport),
-          projection(view.projection, view.projection),
-          isProjectionCurrent(view.isProjectionCurrent, view.isProjectionCurrent),
-          subView(view.currentSubView, view.currentSubView)
+        : view(view), texture(view.redirection.texture), viewport(view.viewport), projection(view.projection),
+          cameraView(view.scene.cameraView), isProjectionCurrent(view.isProjectionCurrent),
+          subView(view.currentSubView), rasterizerView(*view.rasterizer)
     {}
+    ~FrameWithinFrame()
+    {
+        view.currentSubView = subView;
+        // The end of a redirection has put back the view of the window.
+        if (view.redirection.texture != texture) {
+            rasterizerView.Keep();
+            return;
+        }
+        view.viewport = viewport;
+        view.projection = projection;
+        view.scene.cameraView = cameraView;
+        view.isProjectionCurrent = isProjectionCurrent;
+    }
+    FrameWithinFrame(const FrameWithinFrame&) = delete;
+    FrameWithinFrame& operator=(const FrameWithinFrame&) = delete;
 
 private:
-    const ScopedView rasterizerView;
-    const QXScopedValue<QXViewport> viewport;
-    const QXScopedValue<QXViewProjection> projection;
-    const QXScopedValue<bool> isProjectionCurrent;
-    const QXScopedValue<int> subView;
+    RQXRenderContext& view;
+    const QXObjectId texture; ///< drawn into
+    const QXViewport viewport;
+    const QXViewProjection projection;
+    const std::optional<QXCameraView> cameraView;
+    const bool isProjectionCurrent;
+    const int subView;
+    ScopedView rasterizerView;
 };
 
 QXResult RQXRenderContext::RenderFrame(std::uint32_t options)
 {
     const QXObjectHold hold(GetContext()); // callbacks may delete even the render context
     const QXResult result = RenderWholeFrame(OwnOptionsFor(options));
-    if (framesUnderWay == 0 && std::exchange(mustReopen, false) && !IsMarkedForDeletion())
+    if (mustReopen && framesUnderWay == 0 && !IsDrawingIntoTexture() && !IsMarkedForDeletion()) {
+        mustReopen = false;
         SwitchDriver(PresentDriver);
+    }
     return result;
 }
 

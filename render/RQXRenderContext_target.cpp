@@ -26,6 +26,8 @@ bool RQXRenderContext::RedirectToTexture(QXTexture* texture, int cubeFace)
                    cubeFace,
                    !isTarget,
                    viewport,
+                   projection,
+                   scene.cameraView,
                    rasterizer->GetViewport(),
                    rasterizer->GetProjectionMatrix()};
     surface.x = surface.y = 0;
@@ -46,10 +48,13 @@ void RQXRenderContext::EndRedirection()
         rasterizer->SetTargetTexture(0, 0, 0, 0, 0);
     surface = rasterizer->GetSurface();
     viewport = ended.viewport;
+    projection = ended.settings;
+    scene.cameraView = ended.cameraView;
     WriteRenderState(QXRenderStateId::TextureTarget, 0);
     UpdateProjection(true);
     rasterizer->SetTransform(QXTransformKind::Projection, ended.projection);
     rasterizer->ApplyViewport(ended.rasterizerViewport);
+    isProjectionCurrent = false; // that one may be from before the window's last change
 }
 
 /// For rasterizers that can't draw into the texture itself.

@@ -62,6 +62,8 @@ public:
     {}
     ~ScopedView()
     {
+        if (isKept)
+            return;
         target.SetTransform(QXTransformKind::World, world);
         target.SetTransform(QXTransformKind::View, view);
         target.SetTransform(QXTransformKind::Projection, projection);
@@ -70,6 +72,8 @@ public:
     ScopedView(const ScopedView&) = delete;
     ScopedView& operator=(const ScopedView&) = delete;
 
+    /// Lets the rasterizer have its present ones.
+    void Keep() { isKept = true; }
     const JxMat4& GetProjection() const { return projection; }
 
 private:
@@ -78,6 +82,7 @@ private:
     const JxMat4 view;
     const JxMat4 projection;
     const QXViewport viewport;
+    bool isKept = false;
 };
 
 /// Moves what is drawn over a surface a little towards the viewpoint, so that it isn't hidden by it.

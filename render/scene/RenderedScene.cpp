@@ -127,15 +127,17 @@ void RenderedScene::DropPendingDeletions()
 
 // The camera
 
-void RenderedScene::TakeCameraProjection()
+QXCameraView RenderedScene::DescribeCamera() const
 {
-    QXViewProjection projection;
+    QXCameraView view;
+    QXViewProjection& projection = view.projection;
     projection.isPerspective = camera->GetProjectionKind() == RQXCamera::Perspective;
     projection.viewAngle = camera->GetViewAngle();
     projection.orthoZoom = camera->GetOrthoZoom();
     projection.nearClip = camera->GetNearClip() > 0.0f ? camera->GetNearClip() : SmallestNearClip;
     projection.farClip = camera->GetFarClip();
-    owner.SetProjection(projection);
+    camera->GetAspect(view.aspectWidth, view.aspectHeight);
+    return view;
 }
 
 void RenderedScene::RefreshFromCamera()
@@ -144,7 +146,7 @@ void RenderedScene::RefreshFromCamera()
     if (camera == nullptr || viewpointNow == nullptr)
         return;
     viewpointNow->SetWorldTransform(camera->GetWorldTransform());
-    TakeCameraProjection();
+    owner.SetProjection(DescribeCamera().projection);
     UpdateViewRect(false, 0);
 }
 
@@ -171,12 +173,18 @@ void RenderedScene::PrepareFrameCamera(std::uint32_t options)
         return;
     }
     viewpointNow->SetWorldTransform(camera->GetWorldTransform());
-    if (camera->HasObjectFlags(QXObjectFlags::UpToDate)) {
+    // Other views may look through the same camera, so the flag alone tells nothing.
+    const QXCameraView now = DescribeCamera();
+    if (camera->HasObjectFlags(QXObjectFlags::UpToDate) && cameraView == now) {
         owner.UpdateProjection(false);
         return;
     }
-    TakeCameraProjection();
-    if ((options & QXRenderOptions::CameraAspect) != 0)
+    // A picture in a texture fills it, until the camera gets other proportions.
+    const bool keepsShape =
+        owner.IsDrawingIntoTexture() && cameraView.has_value() && cameraView->HasShapeOf(now);
+    cameraView = now;
+    owner.SetProjection(now.projection);
+    if ((options & QXRenderOptions::CameraAspect) != 0 && !keepsShape)
         UpdateViewRect(true, options);
     else
         owner.UpdateProjection(true);

@@ -2,6 +2,9 @@
 
 #include "Sources/objects/QXObjectArrays.h"
 #include "behavior/scenes/QXScene.h"
+#include "mathlib/math/JxMat4.h"
+
+#include <optional>
 
 class QXMaterial;
 class QXRasterizerContext;
@@ -10,6 +13,35 @@ class RQX3dEntity;
 class RQXCamera;
 class RQXRenderContext;
 class RQXRenderObject;
+
+/// How the view maps to the screen, as long as no camera says otherwise.
+struct QXViewProjection
+{
+    /// Aspect is width / height of the view.
+    JxMat4 BuildMatrix(float aspect) const;
+
+    bool isPerspective = true;
+    float viewAngle = 0.785398f; ///< across the width of the view, in radians
+    float orthoZoom = 1.0f;      ///< the width of an orthographic view is 2 / zoom
+    float nearClip = 1.0f;
+    float farClip = 4000.0f;
+
+    friend bool operator==(const QXViewProjection&, const QXViewProjection&) = default;
+};
+
+/// What a view takes over from its camera.
+struct QXCameraView
+{
+    bool HasShapeOf(const QXCameraView& other) const
+    {
+        return aspectWidth == other.aspectWidth && aspectHeight == other.aspectHeight;
+    }
+    friend bool operator==(const QXCameraView&, const QXCameraView&) = default;
+
+    QXViewProjection projection;
+    int aspectWidth = 0;
+    int aspectHeight = 0;
+};
 
 struct QXFogSettings
 {
@@ -46,7 +78,13 @@ public:
     RQX3dEntity* Viewpoint() const;
 
     RQXCamera* GetCamera() const { return camera; }
-    void SetCamera(RQXCamera* newCamera) { camera = newCamera; }
+    void SetCamera(RQXCamera* newCamera)
+    {
+        camera = newCamera;
+        cameraView.reset();
+    }
+    /// As the last frame has taken it over; none since the camera was attached.
+    std::optional<QXCameraView> cameraView;
 
     QXFogSettings fog;
     std::uint32_t ambientLight = 0xFF0F0F0F; ///< A8R8G8B8
@@ -66,7 +104,7 @@ public:
     void SetupLights(QXRasterizerContext& rasterizer);
 
 private:
-    void TakeCameraProjection();
+    QXCameraView DescribeCamera() const;
     void LeaveRootList(RQX2dEntity& entity) const;
 
     RQXRenderContext& owner;
