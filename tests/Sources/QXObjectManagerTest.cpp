@@ -3,6 +3,7 @@
 #include "Sources/objects/QXBeObject.h"
 #include "Sources/objects/QXClassDefinition.h"
 #include "behavior/QXBehavior.h"
+#include "behavior/QXBehaviorContext.h"
 #include "behavior/scenes/QXGroup.h"
 #include "behavior/scenes/QXLevel.h"
 #include "behavior/scenes/QXScene.h"
@@ -143,10 +144,15 @@ TEST_F(QXObjectManagerTest, ClearAllSparesSurvivorsAndCutsTheirTies)
     script->SetOwner(survivor);
     survivor->AddScript(script);
     survivor->AddObjectFlags(QXObjectFlags::SurvivesClearAll);
+    auto* view = Create<QXScene>(QXClassIds::Scene);
+    view->SetBackgroundTexture(Create(QXClassIds::Object));
+    view->AddObjectFlags(QXObjectFlags::SurvivesClearAll);
     context->ClearAll();
 
     EXPECT_FALSE(context->IsClearingAll());
-    EXPECT_EQ(context->GetObjectManager()->GetHighestId(), survivor->GetId());
+    EXPECT_EQ(context->GetObjectManager()->GetHighestId(), view->GetId());
+    Create(QXClassIds::Object);
+    EXPECT_EQ(view->GetBackgroundTexture(), nullptr) << "a stranger by now";
     EXPECT_EQ(context->CountObjectsOfClass(QXClassIds::BeObject), 1);
     EXPECT_EQ(survivor->GetAppData(), nullptr);
     EXPECT_EQ(survivor->GetScriptCount(), 0);
@@ -165,6 +171,15 @@ TEST_F(QXObjectManagerTest, DeferredDeletionsRunAtTheEndOfTheFrameAndEndWithACle
     context->GetObjectManager()->EndFrame();
     EXPECT_EQ(context->GetObject(id), nullptr);
 
+    const QXObjectId taken = Create(QXClassIds::Object, nullptr, Options::Dynamic)->GetId();
+    context->DestroyObjectById(taken);
+    context->SetDeferredDeletion(false);
+    context->DestroyObjectById(taken);
+    ASSERT_EQ(Create(QXClassIds::Object)->GetId(), taken);
+    context->GetObjectManager()->EndFrame();
+    EXPECT_NE(context->GetObject(taken), nullptr) << "another object by now";
+
+    context->SetDeferredDeletion(true);
     const QXObjectId old = Create(QXClassIds::Object)->GetId();
     context->DestroyObjectById(old);
     context->ClearAll();
@@ -172,6 +187,18 @@ TEST_F(QXObjectManagerTest, DeferredDeletionsRunAtTheEndOfTheFrameAndEndWithACle
     }
     context->GetObjectManager()->EndFrame();
     EXPECT_NE(context->GetObject(old), nullptr);
+}
+
+TEST_F(QXObjectManagerTest, WhatACallbackMakesDuringAClearAllIsListedOnce)
+{
+    auto* behavior = Create<QXBehavior>(QXClassIds::Behavior);
+    behavior->GetFunction()->callbackMask = ~0u;
+    behavior->GetFunction()->callback = [](QXBehaviorContext& call) {
+        call.context->CreateObject(QXClassIds::Object, "New");
+        return 0;
+    };
+    context->ClearAll();
+    EXPECT_EQ(context->CountObjectsOfClass(QXClassIds::Object), 1);
 }
 
 /// Runs a piece of the test when others are deleted.

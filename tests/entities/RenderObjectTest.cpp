@@ -16,6 +16,15 @@ void NoteAndLeave(QXRenderContext*, RQXRenderObject* object, std::intptr_t lette
     object->RemoveBeforeDrawCallback(NoteAndLeave, letter);
 }
 
+/// Removes the callbacks of "ab" and adds "x".
+void NoteAndReplace(QXRenderContext*, RQXRenderObject* object, std::intptr_t letter)
+{
+    called += static_cast<char>(letter);
+    object->RemoveBeforeDrawCallback(Note, 'a');
+    object->RemoveBeforeDrawCallback(NoteAndReplace, letter);
+    object->AddBeforeDrawCallback(Note, 'x');
+}
+
 void ClearAll(QXRenderContext*, RQXRenderObject* object, std::intptr_t)
 {
     called += '!';
@@ -67,6 +76,14 @@ TEST_F(RenderObject, CallbacksMayChangeTheListThatCallsThem)
         object->AddBeforeDrawCallback(letter == 'c' ? Note : NoteAndLeave, letter);
     EXPECT_EQ(Draw(), "abc-");
     EXPECT_EQ(Draw(), "c-");
+
+    object->RemoveBeforeDrawCallback(Note, 'c');
+    for (const char letter : {'a', 'b', 'c', 'd'})
+        object->AddBeforeDrawCallback(letter == 'b' ? NoteAndReplace : Note, letter);
+    EXPECT_EQ(Draw(), "abcdx-") << "each of the others once";
+    EXPECT_EQ(Draw(), "cdx-");
+    object->RemoveBeforeDrawCallback(Note, 'd');
+    object->RemoveBeforeDrawCallback(Note, 'x');
 
     object->AddBeforeDrawCallback(ClearAll, 0);
     object->AddBeforeDrawCallback(Note, 'd');

@@ -19,6 +19,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <random>
 #include <set>
@@ -95,6 +96,14 @@ protected:
     SystemWindow window{nullptr, 30, 40, 200, 100, nullptr};
     RQXRenderContext* view;
 };
+
+/// A draw callback of the test.
+std::function<void()> onDraw;
+
+void RunOnDraw(QXRenderContext*, RQXRenderObject*, std::intptr_t)
+{
+    onDraw();
+}
 
 /// What can be seen of a draw, whatever else was set up on the way.
 std::string Describe(const RecordedDraw& draw)
@@ -213,6 +222,64 @@ TEST_F(RenderContextTest, BatchesShowTheSameAsSingleDraws)
     EXPECT_EQ(draw(true), single);
     EXPECT_EQ(draw(true), single) << "nothing is left of the last frame";
     EXPECT_LT(materialChanges, singleChanges / 2);
+}
+
+// A mirror hides itself and draws what it shows into a texture.
+TEST_F(RenderContextTest, CallbacksMayDrawTheSameView)
+{
+    AttachCamera({});
+    QXMaterial* const material = CreateMaterial({0.5f, 0.0f, 0.0f, 1.0f});
+    constexpr int Count = 20;
+    RQX3dEntity* mirror = nullptr;
+    for (int i = 0; i < Count; ++i) {
+        RQX3dEntity* const entity =
+            AddShape(CreateTriangle(material), {0.0f, 0.0f, 10.0f + static_cast<float>(i)});
+        if (i == 7)
+            mirror = entity;
+    }
+    auto* const texture = Create<RQXTexture>(QXClassIds::Texture);
+    texture->Create(64, 64, 32, 0);
+    const std::vector<RecordedDraw>& draws = RasterizerRecorder::Instance().draws;
+    std::size_t reflected = 0;
+    onDraw = [&] {
+        const std::size_t before = draws.size();
+        mirror->SetVisibility(0);
+        EXPECT_TRUE(view->RedirectToTexture(texture));
+        view->RenderFrame(0);
+        view->RedirectToTexture(nullptr);
+        mirror->SetVisibility(1);
+        reflected = draws.size() - before;
+    };
+    for (const bool drawAlone : {false, true}) {
+        mirror->AddBeforeDrawCallback(RunOnDraw, drawAlone, false, drawAlone);
+        for (const bool blended : {false, true}) {
+            material->SetAlphaBlend(blended);
+            for (const bool batching : {false, true}) {
+                Write("QX2_3D/BatchingDisable", !batching);
+                const std::vector<RecordedDraw> all = DrawFrame();
+                EXPECT_EQ(reflected, Count - 1u) << drawAlone << blended << batching;
+                EXPECT_EQ(all.size() - reflected, std::size_t{Count}) << drawAlone << blended << batching;
+                EXPECT_EQ(all.back().projection, JxMat4::MakeProjection(1.5707964f, 2.0f, 1.0f, 4000.0f));
+            }
+        }
+        mirror->RemoveBeforeDrawCallback(RunOnDraw, drawAlone);
+    }
+}
+
+TEST_F(RenderContextTest, TheSurfaceWaitsForTheEndOfTheFrame)
+{
+    AttachCamera({});
+    AddShape(CreateTriangle(nullptr), {0.0f, 0.0f, 10.0f})->AddBeforeDrawCallback(RunOnDraw, 0);
+    QXRasterizerContext* const former = view->RasterizerContext();
+    onDraw = [&] {
+        EXPECT_EQ(view->EnterFullScreen(640, 480, 32, 0, 60), -18);
+        Write("QX2_3D/Antialias", 4);
+        EXPECT_EQ(view->RasterizerContext(), former);
+    };
+    RasterizerRecorder::Instance().calls.clear();
+    EXPECT_EQ(view->RenderFrame(0), 0);
+    EXPECT_EQ(RasterizerRecorder::Instance().Count("OpenSurface"), 1);
+    EXPECT_EQ(view->RasterizerContext()->GetMultisampleCount(), 4);
 }
 
 TEST_F(RenderContextTest, SpritesOfOneMaterialAreOneDraw)
@@ -458,6 +525,45 @@ TEST_F(RenderContextTest, DrawsIntoTextures)
     EXPECT_FALSE(view->RedirectToTexture(texture));
     DrawFrame();
     EXPECT_EQ(recorder.Count("Present"), 1);
+
+    recorder.refused.clear();
+    ASSERT_TRUE(view->RedirectToTexture(texture));
+    context->DestroyObject(texture);
+    EXPECT_EQ(view->GetWidth(), 200);
+    DrawFrame();
+    EXPECT_EQ(recorder.Count("Present"), 1);
+}
+
+TEST_F(RenderContextTest, EachViewFollowsTheCamera)
+{
+    RQXCamera* const camera = AttachCamera({});
+    AddShape(CreateTriangle(nullptr), {0.0f, 0.0f, 10.0f});
+    RQXRenderContext* const first = view;
+    RQXRenderContext* const second = Open();
+    second->AttachObjectTree(camera);
+    second->AttachViewpointToCamera(camera);
+    auto* const texture = Create<RQXTexture>(QXClassIds::Texture);
+    texture->Create(64, 64, 32, 0);
+    for (const float angle : {1.0f, 0.5f}) {
+        camera->SetViewAngle(angle);
+        ASSERT_TRUE(first->RedirectToTexture(texture));
+        first->RenderFrame(0);
+        first->RedirectToTexture(nullptr);
+        for (RQXRenderContext* one : {first, second}) {
+            one->RenderFrame(0);
+            EXPECT_EQ(one->GetProjectionMatrix(), JxMat4::MakeProjection(angle, 2.0f, 1.0f, 4000.0f));
+        }
+    }
+}
+
+TEST_F(RenderContextTest, BackgroundPicturesAreSolidInWireframes)
+{
+    auto* const texture = Create<RQXTexture>(QXClassIds::Texture);
+    texture->Create(64, 64, 32, 0);
+    view->BackgroundMaterial()->SetMainTexture(texture);
+    view->SetDrawSettings({QXDrawSettings::Wireframe});
+    for (int frame = 0; frame < 2; ++frame)
+        EXPECT_EQ(DrawFrame()[0].State(State::FillMode), QXFillMode::Solid);
 }
 
 TEST_F(RenderContextTest, GivesEachEyeItsPicture)

@@ -6,6 +6,7 @@
 #include "behavior/scenes/QXLevel.h"
 #include "behavior/scenes/QXScene.h"
 #include "entities/RQXCamera.h"
+#include "entities/grids/RQXPlace.h"
 #include "entities/sprites/RQX2dEntity.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/material/RQXTexture.h"
@@ -143,6 +144,9 @@ void RandomCallbacks::Populate()
             entity->AttachToParent(Any<RQX3dEntity>(QXClassIds::Entity3d));
         level->AddObject(entity);
     }
+    auto* const place = Create<RQXPlace>(QXClassIds::Place);
+    place->SetPortalRectangle({0.0f, 0.0f, 0.5f, 0.5f});
+    MakeEntity(Any<QXMesh>(QXClassIds::Mesh), 0)->AttachToParent(place);
     for (int i = 0; i < 3; ++i) {
         auto* const entity = Create<RQX2dEntity>(QXClassIds::Entity2d);
         entity->SetScreenRect({0.0f, 0.0f, 10.0f, 10.0f});
@@ -219,6 +223,7 @@ void RandomCallbacks::DoAnything()
         throw 1;
     case 13:
         view->SwitchDriver(-1);
+        view->GetStereo().mode = static_cast<QXStereoMode>(Below(6));
         break;
     case 14:
         if (auto* any = Any<RQXRenderObject>(QXClassIds::RenderObject)) {
@@ -272,6 +277,7 @@ void RandomCallbacks::DoAnything()
 std::string RandomCallbacks::DescribePlainWorld()
 {
     random.seed(0);
+    view->GetStereo().mode = QXStereoMode::None;
     context->ClearAll();
     Populate();
     RasterizerRecorder& recorder = RasterizerRecorder::Instance();
