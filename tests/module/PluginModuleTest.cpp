@@ -4,6 +4,7 @@
 #include "platform/host/HostPlugin.h"
 #include "platform/host/HostScript.h"
 #include "platform/host/samples/SampleScene.h"
+#include "platform/system/SystemModules.h"
 #include "tests/support/TempFolder.h"
 
 #include <gtest/gtest.h>
@@ -48,6 +49,15 @@ TEST_F(PluginModule, OffersOneExporter)
     EXPECT_TRUE(exporter->SupportsOption(0, ExportOption::SelectedOnly));
     EXPECT_FALSE(exporter->SupportsOption(0, 0));
     EXPECT_EQ(exporter->AboutBox(nullptr), 1);
+}
+
+TEST_F(PluginModule, OffersItsPickModeToOtherModules)
+{
+    const std::unique_ptr<Plugin> plugin = Load();
+    void* module = SystemFindModule(PLUGIN_FILE);
+    ASSERT_NE(module, nullptr);
+    EXPECT_NE(SystemFindSymbol(module, "_ZN12GetMorphNode9GetFilterEv"), nullptr);
+    EXPECT_NE(SystemFindSymbol(module, "_ZN12GetMorphNode10RightClickEP9InterfacePv"), nullptr);
 }
 
 TEST_F(PluginModule, WorksAgainAfterItWasUnloaded)
