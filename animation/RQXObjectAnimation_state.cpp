@@ -142,7 +142,8 @@ void FetchOldMorphKeys(QXChunk& chunk, QXAnimControllerSet& controllers, int key
             continue;
         }
         QXMorphKey key(time, vertexCount, false);
-        std::memcpy(key.GetPositions(), vertices.get(), vertexCount * sizeof(JxVec3));
+        if (vertexCount > 0)
+            std::memcpy(key.GetPositions(), vertices.get(), vertexCount * sizeof(JxVec3));
         morph->InsertMorphKey(&key, false);
     }
     if (morph->GetKeyCount() == 0)

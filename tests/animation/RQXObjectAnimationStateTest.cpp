@@ -187,6 +187,21 @@ TEST_F(RQXObjectAnimationState, KeepsControllersSharedInFiles)
     EXPECT_TRUE(sharer->FetchPositionController());
 }
 
+TEST_F(RQXObjectAnimationState, ReadsOldMorphKeysWithoutVertices)
+{
+    const std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::ObjectAnimation);
+    chunk->BeginWriting();
+    chunk->SetObjectVersion(0);
+    chunk->BeginSection(0x200000);
+    PutInts(*chunk, {1, 0});
+    PutFloats(*chunk, {7});
+    PutInts(*chunk, {0});
+    chunk->Finish();
+    RQXObjectAnimation* const animation = CreateWithKeys();
+    EXPECT_EQ(animation->LoadState(chunk.get(), nullptr), 0);
+    EXPECT_EQ(animation->QueryMorphVertexCount(), 0);
+}
+
 TEST_F(RQXObjectAnimationState, ReadsOlderLayouts)
 {
     RQX3dEntity* const entity = CreateEntity();
