@@ -176,7 +176,7 @@ private:
 
     bool AreEqual(const GeVertex& a, const GeVertex& b) const
     {
-        if (a.pointIndex != b.pointIndex || a.normal != b.normal ||
+        if (a.pointIndex != b.pointIndex || a.normal != b.normal || NormalSource(a) != NormalSource(b) ||
             mesh.VertexColor(a) != mesh.VertexColor(b))
             return false;
         for (int channel = 0; channel < mesh.activeChannels; ++channel) {
@@ -186,6 +186,12 @@ private:
                 return false;
         }
         return true;
+    }
+
+    int NormalSource(const GeVertex& vertex) const
+    {
+        const int* const source = mesh.normalSources.GetAt(vertex.normalIndex);
+        return source != nullptr ? *source : 0;
     }
 
     GeMeshDesc& mesh;

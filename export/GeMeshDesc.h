@@ -116,6 +116,11 @@ public:
     JxArray<JxColor> colors;
     std::array<JxArray<JxVec4>, MaxChannels> uvs;
 
+    /// Of a mesh that may bend, for each normal: which of its point's normals it is. Corners whose normals
+    /// are equal now, but come from different sources, become vertices of their own. Empty for meshes that
+    /// rest.
+    JxArray<int> normalSources;
+
     JxArray<GeFace> faces;
     JxArray<GeCorners> normalFaces;
     JxArray<GeCorners> colorFaces;

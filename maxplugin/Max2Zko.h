@@ -141,6 +141,8 @@ public:
     static Evaluated<SplineShapeObject> EvalSplineShape(const Node& node, TimeValue t);
     /// The topmost modifier of that class.
     static FoundModifier FindModifier(const Node& node, ClassId classId);
+    /// The same without those that are switched off.
+    static FoundModifier FindWorkingModifier(const Node& node, ClassId classId);
     static int CountModifiers(const Node& node, ClassId classId);
 
     // Meshes.
@@ -151,10 +153,12 @@ public:
     void ConvertBlendShapes(Node& node, Mesh& mesh, GeMeshDesc& description);
     /// For an entity that shows the mesh of another instance.
     static void CopyShapeWeights(const Node& node, RQX3dEntity& entity);
+    /// The Skin that moves the node's mesh.
     static FoundModifier FindSkin(const Node& node);
     static Point3 CornerNormal(const Mesh& mesh, int face, const RenderVertex& vertex);
-    /// The same, or the normal that the user specified. Both kinds must have been built.
-    static Point3 ShownNormal(const Mesh& mesh, int face, int corner);
+    /// The normals of all corners as the host shows them, those that the user specified included, face by
+    /// face in the engine's space and order. The offset is that of the mesh's node.
+    static JxArray<JxVec3> ShownNormals(Mesh& mesh, const Matrix3& offset);
     /// Coordinates that lay the whole texture over the two triangles of a square, for the corners in the
     /// engine's order.
     static std::array<TextureCoordinates, 3> FaceMapCoordinates(const Face& face);
@@ -211,7 +215,14 @@ public:
     void ConvertDeformation(Node& node);
     bool ConvertSkin(Node& node, RQX3dEntity& entity);
     bool ConvertPhysiqueToSkin(Node& node, RQX3dEntity& entity);
+    /// Switches off the Morphers without which meshes and morph animations are taken: the one whose shapes
+    /// have weights of their own in the file, or all when their shapes stay out of it.
+    void SuspendShapes(const Node& node, SuspendedModifiers& morphers) const;
+    /// Whether the node's mesh gets other shapes, in any animation, than bones give it.
+    bool MayBend(const Node& node, const HostObject& object) const;
     void SampleDeformation(Node& node, RQX3dEntity& entity);
+    /// The node's shapes through the whole range. False when one is of no use to the engine's mesh.
+    bool SampleMorphKeys(QXMorphController& controller, const Node& node);
     /// Adds a key unless it would be as the last one. False when the node's shape can't be compared with that
     /// of the engine's mesh.
     bool SampleMeshMorphKey(QXMorphController& controller, const Node& node, TimeValue t);

@@ -137,7 +137,7 @@ bool Max2Zko::HasKeysToCopy(const Node& node, const RQX3dEntity& entity) const
 
 void Max2Zko::ConvertShapeWeights(const Node& node, QXObjectAnimation& animation)
 {
-    const auto* morpher = static_cast<const Morpher*>(FindModifier(node, MorpherClass).modifier);
+    const auto* morpher = static_cast<const Morpher*>(FindWorkingModifier(node, MorpherClass).modifier);
     if (!morpher)
         return;
     constexpr float PercentToFraction = 0.01f;

@@ -56,17 +56,14 @@ struct FaceShape
 
 std::vector<FaceShape> ReadShape(Mesh& mesh, const Matrix3& offset)
 {
-    mesh.BuildNormals();
-    if (mesh.normalSpec.AnySpecified())
-        mesh.normalSpec.Build(mesh);
+    const JxArray<JxVec3> normals = Max2Zko::ShownNormals(mesh, offset);
     std::vector<FaceShape> shape(mesh.faces.size());
     for (std::size_t face = 0; face < shape.size(); ++face) {
         for (std::size_t i = 0; i < 3; ++i) {
             const int corner = EngineCornerOrder[i];
             const std::uint32_t vertex = mesh.faces[face].vertices[static_cast<std::size_t>(corner)];
             shape[face].positions[i] = SwapAxes(mesh.vertices[vertex] * offset);
-            shape[face].normals[i] =
-                SwapAxes(offset.TransformVector(Max2Zko::ShownNormal(mesh, static_cast<int>(face), corner)));
+            shape[face].normals[i] = normals[static_cast<int>(3 * face + i)];
         }
     }
     return shape;
@@ -97,14 +94,14 @@ void Max2Zko::ConvertBlendShapes(Node& node, Mesh& mesh, GeMeshDesc& description
                "\r\nMesh %s has several 'Morpher' modifiers : blend shapes will be exported for top modifier "
                "only, other modifier(s) will be ignored!",
                name);
-    if (FindModifier(node, MorpherClass).modifier == nullptr)
+    if (FindWorkingModifier(node, MorpherClass).modifier == nullptr)
         return;
 
     // A copy of the node takes on every shape in turn.
     const HeldScene held;
     const std::vector<Node*> clones = hostInterface->CloneNodes({&node}, false, {});
     Modifier* const modifier =
-        clones.empty() ? nullptr : FindModifier(*clones.front(), MorpherClass).modifier;
+        clones.empty() ? nullptr : FindWorkingModifier(*clones.front(), MorpherClass).modifier;
     if (modifier == nullptr)
         return;
     const Node& clone = *clones.front();
@@ -167,7 +164,7 @@ void Max2Zko::ConvertBlendShapes(Node& node, Mesh& mesh, GeMeshDesc& description
 
 void Max2Zko::CopyShapeWeights(const Node& node, RQX3dEntity& entity)
 {
-    const auto* const morpher = static_cast<const Morpher*>(FindModifier(node, MorpherClass).modifier);
+    const auto* const morpher = static_cast<const Morpher*>(FindWorkingModifier(node, MorpherClass).modifier);
     int shape = 0;
     for (int number = 1; morpher != nullptr && number <= Morpher::ChannelCount; ++number)
         if (const MorphChannel* const channel = morpher->Channel(number);

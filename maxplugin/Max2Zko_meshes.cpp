@@ -38,6 +38,22 @@ const TextureMap* ShownMap(const Material& material)
     return material.Map(IsLightmapAlone(material) ? StandardMap::SelfIllumination : StandardMap::Diffuse);
 }
 
+/// Which of the vertex's normals the face has there; -1 for the face's own.
+int FindNormal(const Face& face, const RenderVertex& vertex)
+{
+    const auto count = static_cast<int>(vertex.normals.size());
+    if ((vertex.flags & RenderVertex::SpecifiedNormal) != 0 && count > 0)
+        return 0;
+    if (face.smoothingGroups == 0)
+        return -1;
+    int found = count == 1 ? 0 : -1;
+    for (int i = 0; i < count; ++i) {
+        if ((vertex.normals[static_cast<std::size_t>(i)].smoothingGroups & face.smoothingGroups) != 0)
+            found = i;
+    }
+    return found;
+}
+
 bool IsStandardWithLightmap(const Material& material)
 {
     return material.Class() == StandardMaterialClass && material.IsMapOn(StandardMap::Diffuse) &&
@@ -59,6 +75,8 @@ public:
     void AddFurtherChannels(const Mesh& mesh);
     void AddColors(const Mesh& mesh);
     void AddNormals(Mesh& mesh);
+    /// For a mesh that may bend: corners that have one normal as long as it's flat won't have it then.
+    void AddNormalSources(const Mesh& mesh);
 
 private:
     /// What applies to all faces of one material id.
@@ -280,20 +298,27 @@ void Max2Zko::MeshDescriber::AddColors(const Mesh& mesh)
 
 void Max2Zko::MeshDescriber::AddNormals(Mesh& mesh)
 {
-    if (mesh.normalSpec.AnySpecified())
-        mesh.normalSpec.Build(mesh);
-    for (int f = 0; f < mesh.FaceCount(); ++f) {
-        for (const int corner : EngineCornerOrder)
-            description.normals.PushBack(SwapAxes(offset.TransformVector(ShownNormal(mesh, f, corner))));
+    description.normals = ShownNormals(mesh, offset);
+    for (int f = 0; f < mesh.FaceCount(); ++f)
         description.AddNormalFace(3 * f, 3 * f + 1, 3 * f + 2);
+}
+
+void Max2Zko::MeshDescriber::AddNormalSources(const Mesh& mesh)
+{
+    for (int f = 0; f < mesh.FaceCount(); ++f) {
+        const Face& face = mesh.faces[static_cast<std::size_t>(f)];
+        for (const int corner : EngineCornerOrder) {
+            const auto vertex = static_cast<int>(face.vertices[static_cast<std::size_t>(corner)]);
+            const int index = FindNormal(face, mesh.RenderVertexAt(vertex));
+            description.normalSources.PushBack(index >= 0 ? index : -1 - f);
+        }
     }
 }
 
 void Max2Zko::ConvertMesh(Node& node, RQX3dEntity& entity)
 {
-    // Without the Morpher the host gives the base shape.
-    SuspendedModifiers morpher;
-    morpher.Suspend(FindModifier(node, MorpherClass).modifier);
+    SuspendedModifiers morphers;
+    SuspendShapes(node, morphers);
 
     const HostObject* object = node.Evaluate(0).object;
     if (object == nullptr || object->SuperClass() != GeometrySuperClass)
@@ -305,12 +330,12 @@ void Max2Zko::ConvertMesh(Node& node, RQX3dEntity& entity)
     QXMesh* shared = FindInstanceMesh(object, node.material);
     if (shared != nullptr && FindSkin(node).modifier == nullptr) {
         entity.SelectMesh(shared, true);
+        morphers.Resume();
         CopyShapeWeights(node, entity);
         Report(ReportLevel::Steps, "%sMesh Instance : %s.....", Indentation().CStr(), name);
         return;
     }
 
-    source->mesh.BuildNormals();
     const bool hasColors = source->mesh.Map(MapChannelNumber::VertexColor) != nullptr;
     if (hasColors && (source->mesh.vertices.empty() || source->mesh.faces.empty()))
         return;
@@ -325,14 +350,15 @@ void Max2Zko::ConvertMesh(Node& node, RQX3dEntity& entity)
     describer.AddFurtherChannels(source->mesh);
     describer.AddColors(source->mesh);
     describer.AddNormals(source->mesh);
+    if (MayBend(node, *object))
+        describer.AddNormalSources(source->mesh);
 
-    if (!morpher.IsEmpty()) {
+    if (!morphers.IsEmpty()) {
         source.reset();
-        morpher.Resume();
+        morphers.Resume();
         source = EvalTriObject(node, 0);
         if (source == nullptr)
             return;
-        source->mesh.BuildNormals();
     }
     if (options.ExportBlendShapes)
         ConvertBlendShapes(node, source->mesh, description);
@@ -374,29 +400,34 @@ QXMesh* Max2Zko::FindInstanceMesh(const HostObject* object, const Material* mate
 
 Point3 Max2Zko::CornerNormal(const Mesh& mesh, int face, const RenderVertex& vertex)
 {
-    const bool isSpecified = (vertex.flags & RenderVertex::SpecifiedNormal) != 0;
-    if (isSpecified && !vertex.normals.empty())
-        return vertex.normals.front().normal;
-    const std::uint32_t group = mesh.faces[static_cast<std::size_t>(face)].smoothingGroups;
-    if (vertex.normals.empty() || group == 0)
-        return mesh.FaceNormal(face);
-    if (vertex.normals.size() == 1)
-        return vertex.normals.front().normal;
-    Point3 normal = mesh.FaceNormal(face);
-    for (const RenderNormal& candidate : vertex.normals) {
-        if ((candidate.smoothingGroups & group) != 0)
-            normal = candidate.normal;
-    }
-    return normal;
+    const int index = FindNormal(mesh.faces[static_cast<std::size_t>(face)], vertex);
+    return index >= 0 ? vertex.normals[static_cast<std::size_t>(index)].normal : mesh.FaceNormal(face);
 }
 
-Point3 Max2Zko::ShownNormal(const Mesh& mesh, int face, int corner)
+JxArray<JxVec3> Max2Zko::ShownNormals(Mesh& mesh, const Matrix3& offset)
 {
-    if (mesh.normalSpec.AnySpecified())
-        return mesh.normalSpec.Normal(face, corner).Normalized();
-    const FaceCorners& vertices = mesh.faces[static_cast<std::size_t>(face)].vertices;
-    const auto vertex = static_cast<int>(vertices[static_cast<std::size_t>(corner)]);
-    return CornerNormal(mesh, face, mesh.RenderVertexAt(vertex));
+    mesh.BuildNormals();
+    const bool isSpecified = mesh.normalSpec.AnySpecified();
+    if (isSpecified)
+        mesh.normalSpec.Build(mesh);
+    // What a matrix scales along one axis leans its normals the other way.
+    const Matrix3 inverse = offset.Inverse();
+    const bool isOffset = !(offset == Matrix3());
+    JxArray<JxVec3> normals(3 * mesh.FaceCount());
+    for (int face = 0; face < mesh.FaceCount(); ++face) {
+        const FaceCorners& vertices = mesh.faces[static_cast<std::size_t>(face)].vertices;
+        for (const int corner : EngineCornerOrder) {
+            const auto vertex = static_cast<int>(vertices[static_cast<std::size_t>(corner)]);
+            Point3 normal = isSpecified ? mesh.normalSpec.Normal(face, corner).Normalized()
+                                        : CornerNormal(mesh, face, mesh.RenderVertexAt(vertex));
+            if (isOffset)
+                normal = Point3{DotProduct(normal, inverse.rows[0]), DotProduct(normal, inverse.rows[1]),
+                                DotProduct(normal, inverse.rows[2])}
+                             .Normalized();
+            normals.PushBack(SwapAxes(normal));
+        }
+    }
+    return normals;
 }
 
 std::array<TextureCoordinates, 3> Max2Zko::FaceMapCoordinates(const Face& face)

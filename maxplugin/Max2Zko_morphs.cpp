@@ -4,37 +4,96 @@
 #include "animation/controllers/QXMorphController.h"
 #include "entities/RQX3dEntity.h"
 #include "export/GeMeshDesc.h"
+#include "geometry/mesh/QXMesh.h"
 #include "maxplugin/HostAxes.h"
-#include "maxplugin/MeshCorners.h"
+#include "maxplugin/SampleTimes.h"
 #include "platform/host/HostClassIds.h"
 #include "platform/host/HostGeometry.h"
 #include "platform/host/HostInterface.h"
+#include "platform/host/HostModifiers.h"
 #include "platform/host/HostScene.h"
 
 #include <algorithm>
 
+void Max2Zko::SuspendShapes(const Node& node, SuspendedModifiers& morphers) const
+{
+    if (options.HasBlendShapes())
+        morphers.Suspend(FindWorkingModifier(node, MorpherClass).modifier);
+    else if (!options.IncludeBlendShapesInMorphController)
+        morphers.SuspendAll(node, MorpherClass);
+}
+
+bool Max2Zko::MayBend(const Node& node, const HostObject& object) const
+{
+    // The animations of a character are exported one by one and must find the same vertices, whatever moves
+    // in the present one.
+    if (FindModifier(node, MorpherClass).modifier != nullptr)
+        return true;
+    const bool hasBones =
+        (options.MakesSkinOfSkin() && FindSkin(node).modifier != nullptr) ||
+        (options.MakesSkinOfPhysique() && FindWorkingModifier(node, PhysiqueClass).modifier != nullptr);
+    return !hasBones && !object.ValidityAt(0).Covers(Interval::Forever());
+}
+
 void Max2Zko::ConvertDeformation(Node& node)
 {
-    // Shapes either have weights of their own in the file or are part of what is sampled.
-    const bool exportsShapes = options.ExportBlendShapes || options.ExportBlendShapeAnims;
     SuspendedModifiers morphers;
-    if (exportsShapes || !options.IncludeBlendShapesInMorphController)
-        morphers.SuspendAll(node, MorpherClass);
+    SuspendShapes(node, morphers);
 
     const HostObject* object = node.Evaluate(0).object;
     RQX3dEntity* entity = exportContext->FindEntity(GeKeyOf(&node));
     if (object == nullptr || entity == nullptr)
         return;
-    if ((exportsShapes || !options.forceSkinToMorph) && ConvertSkin(node, *entity))
+    if (options.MakesSkinOfSkin() && ConvertSkin(node, *entity))
         return;
-    if ((exportsShapes || options.convertToSkin) && ConvertPhysiqueToSkin(node, *entity))
+    if (options.MakesSkinOfPhysique() && ConvertPhysiqueToSkin(node, *entity))
         return;
-    if (object->ValidityAt(0).Covers(hostInterface->AnimationRange()))
+    const Interval validity = object->ValidityAt(0);
+    const bool rests = validity.Covers(hostInterface->AnimationRange()) && !NeedsKeysToRest(true, validity);
+    if (!options.exportAnimation || rests)
         return;
     if (entity->GetActiveMesh() != nullptr)
         SampleDeformation(node, *entity);
     else
         ReportNotConverted("deformation of", node.name);
+}
+
+/// Whether the controller's last key has other positions, or there is no key yet.
+template <class PositionAt>
+static bool IsNewShape(QXMorphController& controller, int count, PositionAt positionAt)
+{
+    const QXMorphKey* const last = controller.FetchKey(controller.GetKeyCount() - 1);
+    if (last == nullptr || last->GetVertexCount() != count)
+        return true;
+    for (int i = 0; i < count; ++i) {
+        if (last->GetPositions()[i] != positionAt(i))
+            return true;
+    }
+    return false;
+}
+
+/// Repeats a key's shape at the end of its rest, so that the way to the next one begins there.
+static void HoldShape(QXMorphController& controller, int index, float restEnd)
+{
+    const QXMorphKey* const key = controller.FetchKey(index);
+    if (key == nullptr || key->time >= restEnd)
+        return;
+    QXMorphKey end(*key);
+    end.time = restEnd;
+    controller.InsertMorphKey(&end, false);
+}
+
+/// When the weights of the node's shapes turn back, stop and jump.
+static std::vector<TimeValue> ShapeKeyTimes(const Node& node, const Interval& range)
+{
+    std::vector<TimeValue> times;
+    const auto* const morpher =
+        static_cast<const Morpher*>(Max2Zko::FindWorkingModifier(node, MorpherClass).modifier);
+    for (int number = 1; morpher != nullptr && number <= Morpher::ChannelCount; ++number) {
+        if (const MorphChannel* const channel = morpher->Channel(number))
+            AddKeyTimes(times, range, channel->weightController);
+    }
+    return times;
 }
 
 void Max2Zko::SampleDeformation(Node& node, RQX3dEntity& entity)
@@ -51,26 +110,16 @@ void Max2Zko::SampleDeformation(Node& node, RQX3dEntity& entity)
     auto* morph = static_cast<QXMorphController*>(animation->MakeController(QXControllerType::Morph));
     morph->SetLength(length);
 
-    const Interval range = hostInterface->AnimationRange();
-    const std::int64_t ticksPerFrame = std::max(GetTicksPerFrame(), 1);
-    const int step = std::max(options.samplingStepForDeformables, 1);
-    bool isComplete = true;
-    for (std::int64_t t = range.start;;) {
-        const HostObject* object = node.Evaluate(static_cast<TimeValue>(t)).object;
-        if (object == nullptr)
-            break;
-        // A rest that began since the last sample has its key where it begins.
-        const Interval validity = object->ValidityAt(static_cast<TimeValue>(t));
-        const TimeValue keyTime = std::max(validity.start, range.start);
-        isComplete &= object->Class() == PatchObjectClass ? SamplePatchMorphKey(*morph, node, keyTime)
-                                                          : SampleMeshMorphKey(*morph, node, keyTime);
-        if (validity.end >= range.end)
-            break;
-        t = (step + validity.end / ticksPerFrame) * ticksPerFrame;
-    }
-
-    if (!isComplete)
+    if (!SampleMorphKeys(*morph, node))
         ReportNotConverted("deformation of", node.name);
+    if (morph->GetKeyCount() == 1) {
+        QXMesh& mesh = *entity.GetActiveMesh();
+        const QXVertexArray<JxVec3> positions = mesh.GetDeformPositions();
+        const bool isAsInFile =
+            !IsNewShape(*morph, mesh.GetDeformVertexCount(), [&](int i) { return positions[i]; });
+        if (NeedsKeysToRest(isAsInFile, node.Evaluate(0).object->ValidityAt(0)))
+            HoldShape(*morph, 0, length);
+    }
     if (morph->GetKeyCount() > 1)
         Report(ReportLevel::Steps, "%s : Sampling to morph animation : %d keys\r\n", node.name.c_str(),
                morph->GetKeyCount());
@@ -78,18 +127,36 @@ void Max2Zko::SampleDeformation(Node& node, RQX3dEntity& entity)
         animation->DropControllerOfType(QXControllerType::Morph);
 }
 
-/// Whether the controller's last key has other positions, or there is no key yet.
-template <class PositionAt>
-static bool IsNewShape(QXMorphController& controller, int count, PositionAt positionAt)
+bool Max2Zko::SampleMorphKeys(QXMorphController& controller, const Node& node)
 {
-    const QXMorphKey* const last = controller.FetchKey(controller.GetKeyCount() - 1);
-    if (last == nullptr || last->GetVertexCount() != count)
-        return true;
-    for (int i = 0; i < count; ++i) {
-        if (last->GetPositions()[i] != positionAt(i))
-            return true;
+    const Interval range = hostInterface->AnimationRange();
+    const std::int64_t ticksPerFrame = std::max(GetTicksPerFrame(), 1);
+    const int step = std::max(options.samplingStepForDeformables, 1);
+    const std::vector<TimeValue> keyTimes = ShapeKeyTimes(node, range);
+    bool isComplete = true;
+    TimeValue restEnd = range.start; // of the last sample
+    for (TimeValue t = range.start;;) {
+        const HostObject* object = node.Evaluate(t).object;
+        if (object == nullptr)
+            break;
+        // A rest that began since the last sample has its key where it begins.
+        const Interval validity = object->ValidityAt(t);
+        const TimeValue keyTime = std::max(validity.start, range.start);
+        const int keyCount = controller.GetKeyCount();
+        isComplete &= object->Class() == PatchObjectClass ? SamplePatchMorphKey(controller, node, keyTime)
+                                                          : SampleMeshMorphKey(controller, node, keyTime);
+        if (controller.GetKeyCount() > keyCount)
+            HoldShape(controller, keyCount - 1, ToEngineTime(restEnd));
+        restEnd = std::max(validity.end, t);
+        if (restEnd >= range.end)
+            break;
+        t = static_cast<TimeValue>(
+            std::min<std::int64_t>((step + restEnd / ticksPerFrame) * ticksPerFrame, range.end));
+        const auto nextKey = std::upper_bound(keyTimes.begin(), keyTimes.end(), restEnd);
+        if (nextKey != keyTimes.end())
+            t = std::min(t, *nextKey);
     }
-    return false;
+    return isComplete;
 }
 
 bool Max2Zko::SampleMeshMorphKey(QXMorphController& controller, const Node& node, TimeValue t)
@@ -111,18 +178,8 @@ bool Max2Zko::SampleMeshMorphKey(QXMorphController& controller, const Node& node
     const MapChannel* colors = mesh.Map(MapChannelNumber::VertexColor);
     const bool showsColors = node.showsVertexColors && colors != nullptr && !colors->vertices.empty();
     const bool withNormals = !showsColors && description->HasVertexNormals();
-    if (withNormals && description->normals.Count() == 3 * mesh.FaceCount()) {
-        mesh.BuildNormals();
-        JxVec3* normal = description->normals.begin();
-        for (int face = 0; face < mesh.FaceCount(); ++face) {
-            const FaceCorners& vertices = mesh.faces[static_cast<std::size_t>(face)].vertices;
-            for (const int corner : EngineCornerOrder) {
-                const auto vertex = static_cast<int>(vertices[static_cast<std::size_t>(corner)]);
-                *normal++ =
-                    SwapAxes(offset.TransformVector(CornerNormal(mesh, face, mesh.RenderVertexAt(vertex))));
-            }
-        }
-    }
+    if (withNormals && description->normals.Count() == 3 * mesh.FaceCount())
+        description->normals = ShownNormals(mesh, offset);
     description->RefreshVertices();
 
     const JxArray<GeVertex>& vertices = description->vertices;

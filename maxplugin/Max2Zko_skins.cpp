@@ -39,6 +39,18 @@ int HostVertex(const GeMeshDesc* description, int vertex)
     return built != nullptr ? built->pointIndex : vertex;
 }
 
+/// Whether the weights of a Skin or Physique are for the points that the mesh was made from: modifiers above
+/// it may have added some or taken some away. Meshes of patches have no description.
+bool BindsAllPoints(Max2Zko& exporter, const Node& node, const GeMeshDesc* description, int boundPoints)
+{
+    if (description == nullptr || description->points.Count() == boundPoints)
+        return true;
+    exporter.Report(ReportLevel::Steps,
+                    "%s : No skin, since the modifiers above it change the number of vertices\r\n",
+                    node.name.c_str());
+    return false;
+}
+
 /// The bone moves the skin from where it stands now. It may be null.
 void BindBone(QXSkinBoneData& bone, RQX3dEntity* entity)
 {
@@ -64,6 +76,9 @@ bool Max2Zko::ConvertSkin(Node& node, RQX3dEntity& entity)
     QXMesh* mesh = entity.GetActiveMesh();
     if (binding == nullptr || mesh == nullptr)
         return false;
+    const GeMeshDesc* description = exportContext->FindMeshDesc(GeKeyOf(mesh));
+    if (!BindsAllPoints(*this, node, description, binding->VertexCount()))
+        return false;
     Report(ReportLevel::Steps, "%s : Saving Skin Data\r\n", node.name.c_str());
 
     QXSkin& skin = MakeRestingSkin(entity, *mesh);
@@ -74,7 +89,6 @@ bool Max2Zko::ConvertSkin(Node& node, RQX3dEntity& entity)
     source->InitialMatrix(&node, bindMatrix);
     skin.StoreObjectBindMatrix(ToEngineMatrix(bindMatrix));
 
-    const GeMeshDesc* description = exportContext->FindMeshDesc(GeKeyOf(mesh));
     for (int i = 0; i < skin.CountVertices(); ++i) {
         const int hostVertex = HostVertex(description, i);
         if (hostVertex >= binding->VertexCount())
@@ -120,6 +134,7 @@ public:
     PhysiqueReader& operator=(const PhysiqueReader&) = delete;
 
     bool IsOpen() const { return context != nullptr; }
+    int VertexCount() const { return context->VertexCount(); }
 
     /// Binds the vertex as the host's vertex is bound. False when that follows no bones rigidly.
     bool Bind(QXSkinVertexData& vertex, int hostVertex)
@@ -167,14 +182,16 @@ private:
 
 bool Max2Zko::ConvertPhysiqueToSkin(Node& node, RQX3dEntity& entity)
 {
-    PhysiqueReader physique(FindModifier(node, PhysiqueClass).modifier, node);
+    PhysiqueReader physique(FindWorkingModifier(node, PhysiqueClass).modifier, node);
     QXMesh* mesh = entity.GetActiveMesh();
     if (!physique.IsOpen() || mesh == nullptr)
+        return false;
+    const GeMeshDesc* description = exportContext->FindMeshDesc(GeKeyOf(mesh));
+    if (!BindsAllPoints(*this, node, description, physique.VertexCount()))
         return false;
     Report(ReportLevel::Steps, "%s : Converting Physique modifier to Skinning\r\n", node.name.c_str());
 
     QXSkin& skin = MakeRestingSkin(entity, *mesh);
-    const GeMeshDesc* description = exportContext->FindMeshDesc(GeKeyOf(mesh));
     for (int i = 0; i < skin.CountVertices(); ++i) {
         if (!physique.Bind(*skin.FetchVertexRecord(i), HostVertex(description, i)))
             Report(ReportLevel::Steps, "%s : Invalid skin vertex type (Not Rigid)\r\n", node.name.c_str());

@@ -39,6 +39,19 @@ void VisitModifiers(const Node& node, Visit visit)
         object = derived->ObjectReference();
     }
 }
+
+template <typename Test>
+FoundModifier FindFirst(const Node& node, Test test)
+{
+    FoundModifier found;
+    VisitModifiers(node, [&](const FoundModifier& candidate) {
+        if (!test(*candidate.modifier))
+            return false;
+        found = candidate;
+        return true;
+    });
+    return found;
+}
 } // namespace
 
 void SuspendedModifiers::Suspend(Modifier* modifier)
@@ -87,14 +100,14 @@ Evaluated<SplineShapeObject> Max2Zko::EvalSplineShape(const Node& node, TimeValu
 
 FoundModifier Max2Zko::FindModifier(const Node& node, ClassId classId)
 {
-    FoundModifier found;
-    VisitModifiers(node, [&](const FoundModifier& candidate) {
-        if (candidate.modifier->Class() != classId)
-            return false;
-        found = candidate;
-        return true;
+    return FindFirst(node, [=](const Modifier& modifier) { return modifier.Class() == classId; });
+}
+
+FoundModifier Max2Zko::FindWorkingModifier(const Node& node, ClassId classId)
+{
+    return FindFirst(node, [=](const Modifier& modifier) {
+        return modifier.Class() == classId && !modifier.HasFlags(ModifierFlags::Disabled);
     });
-    return found;
 }
 
 int Max2Zko::CountModifiers(const Node& node, ClassId classId)
@@ -109,5 +122,5 @@ int Max2Zko::CountModifiers(const Node& node, ClassId classId)
 
 FoundModifier Max2Zko::FindSkin(const Node& node)
 {
-    return FindModifier(node, SkinClass);
+    return FindWorkingModifier(node, SkinClass);
 }

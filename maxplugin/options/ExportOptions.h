@@ -78,6 +78,13 @@ struct ExportOptions
     float reduceBlendShapesKeysThreshold = 0.1f; ///< 0 to 1
     int samplingStepForBlendShapes = 3;          ///< frames, 1 to 100
 
+    // What follows from several of them.
+
+    bool HasBlendShapes() const { return ExportBlendShapes || ExportBlendShapeAnims; }
+    // Whether the bones of the two modifiers go into the file. Blend shapes need that.
+    bool MakesSkinOfSkin() const { return HasBlendShapes() || !forceSkinToMorph; }
+    bool MakesSkinOfPhysique() const { return HasBlendShapes() || convertToSkin; }
+
     // Which identical things are found and shared.
     bool DASIAnimation = false;
     bool DASIMesh = false;

@@ -11,6 +11,7 @@
 #include "tests/support/FakeRenderContext.h"
 
 #include <algorithm>
+#include <limits>
 #include <vector>
 
 namespace {
@@ -125,9 +126,9 @@ TEST_F(Deformation, MovingMeshesBecomeMorphs)
         EXPECT_EQ(MorphOf(name)->GetKeyCount(), 11) << name;
         ExpectSameShapes(name, {0, 30, 60}, 100);
     }
-    // Rests until frame 15 and from 40 on: keys at 0, 21 to 39 and 40.
+    // Rests until frame 15 and from 40 on: keys at 0 and 15, 21 to 39 and 40.
     ASSERT_NE(MorphOf("Wave"), nullptr);
-    EXPECT_EQ(MorphOf("Wave")->GetKeyCount(), 6);
+    EXPECT_EQ(MorphOf("Wave")->GetKeyCount(), 7);
     ExpectSameShapes("Wave", {0, 21, 33, 40, 60}, 100);
     EXPECT_EQ(MorphOf("Box"), nullptr);
 
@@ -136,6 +137,25 @@ TEST_F(Deformation, MovingMeshesBecomeMorphs)
     EXPECT_EQ(MorphOf("Face"), nullptr);
     EXPECT_FALSE(Max2Zko::FindModifier(*scene->FindNode("Face"), MorpherClass)
                      .modifier->HasFlags(ModifierFlags::Disabled));
+}
+
+TEST_F(Deformation, SamplesEndWithTheRangeWhateverTheStep)
+{
+    exporter->options.samplingStepForDeformables = std::numeric_limits<int>::max();
+    exporter->options.forceSkinToMorph = true;
+    Export();
+    ASSERT_NE(MorphOf("Arm"), nullptr);
+    ASSERT_EQ(MorphOf("Arm")->GetKeyCount(), 2);
+    EXPECT_EQ(MorphOf("Arm")->FetchKey(1)->time, 60);
+}
+
+TEST_F(Deformation, WhatRestsInOneOfACharactersAnimationsHasKeysThere)
+{
+    exporter->options.SetMode(ExportMode::Character);
+    scene->animationRange = {Frame(0), Frame(10)};
+    Export();
+    ASSERT_NE(MorphOf("Wave"), nullptr);
+    EXPECT_EQ(MorphOf("Wave")->GetKeyCount(), 2);
 }
 
 TEST_F(Deformation, BlendShapesFollowTheirWeights)

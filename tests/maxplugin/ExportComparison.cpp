@@ -4,7 +4,6 @@
 #include "geometry/mesh/RQXMesh.h"
 #include "mathlib/math/JxTransform.h"
 #include "maxplugin/HostAxes.h"
-#include "maxplugin/MeshCorners.h"
 #include "maxplugin/ViewRotation.h"
 #include "platform/host/HostClassIds.h"
 #include "platform/host/HostModifiers.h"
@@ -26,25 +25,29 @@ void VisitNodes(const Node& node, Visit visit)
 /// Gives the shapes the weights that they have at time 0.
 void StopShapes(const Node& node, TimeValue t)
 {
-    auto* morpher = static_cast<Morpher*>(Max2Zko::FindModifier(node, MorpherClass).modifier);
+    auto* morpher = static_cast<Morpher*>(Max2Zko::FindWorkingModifier(node, MorpherClass).modifier);
     for (int number = 1; morpher && number <= Morpher::ChannelCount; ++number)
         morpher->SetWeight(number, t, morpher->WeightAt(number, 0));
 }
 
-std::vector<JxVec3> PlaceAndAxes(const JxMat4& matrix, float scale)
+} // namespace
+
+static ExportComparison::Corners PlaceAndAxes(const JxMat4& matrix, float scale)
 {
     const JxVec3 place = matrix.GetRow(3) * scale;
-    return {place, place + matrix.GetRow(0), place + matrix.GetRow(1), place + matrix.GetRow(2)};
+    return {{place, {}},
+            {place + matrix.GetRow(0), {}},
+            {place + matrix.GetRow(1), {}},
+            {place + matrix.GetRow(2), {}}};
 }
 
-float FarthestOff(const std::vector<JxVec3>& a, const std::vector<JxVec3>& b)
+static float FarthestOff(const ExportComparison::Corners& a, const ExportComparison::Corners& b)
 {
     float farthest = 0;
     for (std::size_t i = 0; i < std::min(a.size(), b.size()); ++i)
-        farthest = std::max(farthest, JxLengthVec3(a[i] - b[i]));
+        farthest = std::max(farthest, JxLengthVec3(a[i].position - b[i].position));
     return farthest;
 }
-} // namespace
 
 std::string ExportComparison::Compare(std::uint32_t seed, SceneKinds& kinds)
 {
@@ -82,7 +85,8 @@ std::string ExportComparison::Compare(std::uint32_t seed, SceneKinds& kinds)
         compareAll(0);
     for (const int frame : frames) {
         if (animation)
-            animation->MoveToFrame(static_cast<float>(frame - first));
+            animation->MoveToFrame(static_cast<float>((frame - first) * Frame(1)) *
+                                   animation->QueryFrameRate() / TicksPerSecond);
         compareAll(frame);
     }
     std::string all;
@@ -91,74 +95,103 @@ std::string ExportComparison::Compare(std::uint32_t seed, SceneKinds& kinds)
     return all;
 }
 
-ExportComparison::Points ExportComparison::PointsInHost(const Node& node, int frame) const
+ExportComparison::Corners ExportComparison::CornersInHost(const Node& node, int frame, int placeFrame) const
 {
-    const TimeValue t = random.options.exportAnimation ? Frame(frame) : 0;
+    const auto timeOf = [&](int number) { return random.options.exportAnimation ? Frame(number) : 0; };
     const float scale = random.options.unitIsMeter ? 0.0254f : 1;
+    const Matrix3 place = node.NodeMatrix(timeOf(placeFrame));
     if (IsCameraOrLight(node))
-        return PlaceAndAxes(Max2Zko::ToEngineViewMatrix(node.NodeMatrix(t)), scale);
+        return PlaceAndAxes(Max2Zko::ToEngineViewMatrix(place), scale);
     if (node.object->SuperClass() == HelperSuperClass)
-        return {SwapAxes(node.NodeMatrix(t).rows[3]) * scale};
+        return {{SwapAxes(place.rows[3]) * scale, {}}};
 
+    const TimeValue t = timeOf(frame);
     SuspendedModifiers morphers;
     theHold.SuperBegin();
     if (random.options.ExportBlendShapes && !random.options.ExportBlendShapeAnims)
         StopShapes(node, t);
     else if (!random.options.ExportBlendShapes && !random.options.IncludeBlendShapesInMorphController)
         morphers.SuspendAll(node, MorpherClass);
-    Points points;
     const Evaluated<TriObject> source = Max2Zko::EvalTriObject(node, t);
-    const Matrix3 toWorld = node.ObjectMatrix(t);
-    for (const Face& face : source->mesh.faces) {
-        for (const int corner : EngineCornerOrder)
-            points.push_back(
-                SwapAxes(source->mesh.vertices[face.vertices[static_cast<std::size_t>(corner)]] * toWorld) *
-                scale);
+    Mesh& mesh = source->mesh;
+    mesh.BuildNormals();
+    mesh.normalSpec.Build(mesh);
+    const Matrix3 offset = Max2Zko::ObjectOffsetMatrix(node);
+    const Matrix3 inverse = offset.Inverse();
+    // The engine's axes turn faces round, and so does an offset that mirrors.
+    const std::array<int, 3> order = offset.Determinant() < 0 ? std::array{0, 1, 2} : std::array{0, 2, 1};
+    Corners corners;
+    for (int face = 0; face < mesh.FaceCount(); ++face) {
+        const FaceCorners& vertices = mesh.faces[static_cast<std::size_t>(face)].vertices;
+        for (const int corner : order) {
+            const Point3& position = mesh.vertices[vertices[static_cast<std::size_t>(corner)]];
+            const Point3& normal = mesh.normalSpec.Normal(face, corner);
+            const Point3 leaning{DotProduct(normal, inverse.rows[0]), DotProduct(normal, inverse.rows[1]),
+                                 DotProduct(normal, inverse.rows[2])};
+            corners.push_back({SwapAxes(position * offset * place) * scale, SwapAxes(leaning.Normalized())});
+        }
     }
     theHold.SuperCancel();
-    return points;
+    return corners;
 }
 
-ExportComparison::Points ExportComparison::PointsInEngine(RQX3dEntity& entity)
+ExportComparison::Corners ExportComparison::CornersInEngine(RQX3dEntity& entity)
 {
     auto* mesh = static_cast<RQXMesh*>(entity.GetActiveMesh());
     if (IsView(&entity))
         return PlaceAndAxes(entity.GetWorldTransform(), 1);
     if (!mesh)
-        return {entity.GetWorldTransform().GetRow(3)};
+        return {{entity.GetWorldTransform().GetRow(3), {}}};
     if (!entity.GetShapeWeights().IsEmpty())
         mesh->ApplyBlendShapes(entity, nullptr, entity.GetShapeWeights());
     entity.RefreshSkin();
-    Points points;
+    Corners corners;
     for (int face = 0; face < mesh->GetFaceCount(); ++face) {
-        std::array<int, 3> corners{};
-        mesh->GetFaceVertexIndices(face, corners[0], corners[1], corners[2]);
-        for (const int corner : corners) {
-            JxVec3 position;
-            mesh->GetVertexPosition(corner, position);
-            JxTransformPoint(position, entity.GetWorldTransform(), position);
-            points.push_back(position);
+        std::array<int, 3> vertices{};
+        mesh->GetFaceVertexIndices(face, vertices[0], vertices[1], vertices[2]);
+        for (const int vertex : vertices) {
+            Corner corner;
+            mesh->GetVertexPosition(vertex, corner.position);
+            mesh->GetVertexNormal(vertex, corner.normal);
+            JxTransformPoint(corner.position, entity.GetWorldTransform(), corner.position);
+            corners.push_back(corner);
         }
     }
-    return points;
+    return corners;
 }
 
-float ExportComparison::Tolerance(const Node& node, int frame, const Points& host) const
+int ExportComparison::SamplingStep() const
+{
+    const int step = random.options.samplingStepForKeyFrames;
+    return step == 1 && scene->frameRate >= 30 ? 0 : 1 + step * 30 / scene->frameRate;
+}
+
+float ExportComparison::Tolerance(const Node& node, int frame, const Corners& host) const
 {
     float largest = 0;
-    for (const JxVec3& point : host)
-        largest = std::max(largest, JxLengthVec3(point));
+    for (const Corner& corner : host)
+        largest = std::max(largest, JxLengthVec3(corner.position));
     const float rounding = 0.001f + 0.0005f * largest;
 
-    // Between two samples the engine may be where the host is at either of them.
-    const int step = random.options.samplingStepForKeyFrames;
+    // Between two samples the engine may have the place and the shape that the host has at either of them.
     float way = 0;
-    if (step > 1)
-        for (int near = frame - step; near <= frame + step; ++near)
-            way = std::max(way, FarthestOff(host, PointsInHost(node, near)));
+    for (int near = frame - SamplingStep(); near <= frame + SamplingStep(); ++near)
+        way = std::max(way, FarthestOff(host, CornersInHost(node, near, frame)) +
+                                FarthestOff(host, CornersInHost(node, frame, near)));
     // Thresholds are for single numbers of keys, of which each node above this one has some.
-    const float thinned = random.options.reduceRedondantKeys ? 50 * random.options.reduceKeysThreshold : 0;
+    const ExportOptions& options = random.options;
+    const float thinned =
+        (options.reduceRedondantKeys ? 50 * options.reduceKeysThreshold : 0) +
+        (options.reduceRedondantBlendShapesKeys ? 50 * options.reduceBlendShapesKeysThreshold : 0);
     return rounding + thinned + 2 * way;
+}
+
+/// The engine adds up the normals of bones and shapes, where the host finds them anew.
+bool ExportComparison::HasExactNormals(const Node& node) const
+{
+    const auto has = [&](ClassId modifier) { return Max2Zko::FindWorkingModifier(node, modifier).modifier; };
+    return SamplingStep() == 0 && !has(SkinClass) && !has(PhysiqueClass) &&
+           !(random.options.ExportBlendShapes && has(MorpherClass));
 }
 
 std::string ExportComparison::CompareNode(const Node& node, int frame) const
@@ -170,17 +203,22 @@ std::string ExportComparison::CompareNode(const Node& node, int frame) const
     if (found == entities.end())
         return node.name + " isn't in the file\n";
 
-    const Points host = PointsInHost(node, frame);
-    const Points engine = PointsInEngine(*found->second);
+    const Corners host = CornersInHost(node, frame, frame);
+    const Corners engine = CornersInEngine(*found->second);
     std::array<char, 200> text{};
+    const char* name = node.name.c_str();
     if (host.size() != engine.size()) {
-        std::snprintf(text.data(), text.size(), "%s has %zu points in place of %zu\n", node.name.c_str(),
-                      engine.size(), host.size());
-        return text.data();
+        std::snprintf(text.data(), text.size(), "%s has %zu corners in place of %zu\n", name, engine.size(),
+                      host.size());
+    } else if (const float off = FarthestOff(host, engine); off > Tolerance(node, frame, host)) {
+        std::snprintf(text.data(), text.size(), "%s is off by %g at frame %d\n", name, off, frame);
+    } else if (HasExactNormals(node)) {
+        float widest = 0;
+        for (std::size_t i = 0; i < host.size(); ++i)
+            widest = std::max(widest, JxLengthVec3(host[i].normal - engine[i].normal));
+        if (widest > 0.03f) // keys hold them in steps of that size
+            std::snprintf(text.data(), text.size(), "%s has normals that are off by %g at frame %d\n", name,
+                          widest, frame);
     }
-    const float off = FarthestOff(host, engine);
-    if (off <= Tolerance(node, frame, host))
-        return {};
-    std::snprintf(text.data(), text.size(), "%s is off by %g at frame %d\n", node.name.c_str(), off, frame);
     return text.data();
 }

@@ -16,19 +16,27 @@
 class ExportComparison : public ExportedSceneTest
 {
 public:
+    struct Corner
+    {
+        JxVec3 position; ///< in the engine's world
+        JxVec3 normal;   ///< in the space of the entity
+    };
+    /// Of all faces; place and axes of cameras and lights; the place alone of all others.
+    using Corners = std::vector<Corner>;
+
     /// What differs, each node on a line of its own; empty when all is as in the host.
     std::string Compare(std::uint32_t seed, SceneKinds& kinds);
 
 private:
-    using Points = std::vector<JxVec3>;
-
-    /// As the host shows them at that frame, in the engine's world: the corners of all faces, place and axes
-    /// of cameras and lights, the place of all others.
-    Points PointsInHost(const Node& node, int frame) const;
-    /// The same of the loaded scene, as it is now.
-    static Points PointsInEngine(RQX3dEntity& entity);
+    /// As the host shows the node: its shape of one frame where it stands at another.
+    Corners CornersInHost(const Node& node, int frame, int placeFrame) const;
+    /// As the loaded scene is now.
+    static Corners CornersInEngine(RQX3dEntity& entity);
+    /// In frames of 30 a second; 0 when there are samples of each that is compared.
+    int SamplingStep() const;
     /// How far the engine may be off where it only has samples of what the host shows.
-    float Tolerance(const Node& node, int frame, const Points& host) const;
+    float Tolerance(const Node& node, int frame, const Corners& host) const;
+    bool HasExactNormals(const Node& node) const;
     std::string CompareNode(const Node& node, int frame) const;
 
     RandomScene random;

@@ -248,6 +248,7 @@ TEST_F(MeshConversion, BaseShapeIsTakenAndTheHostsSceneStaysAsItWas)
     auto* second = scene->Make<Morpher>();
     auto* empty = scene->Make<ParametricObject>(GeometrySuperClass, BoxObjectClass, "Empty");
     scene->AddNode("Empty", scene->Make<DerivedObject>(empty, std::vector<Modifier*>{second}));
+    exporter->options.ExportBlendShapes = true;
     Export();
 
     FindVertex(*MeshOf("Face"), {1, 0, 1}, {0, 1, 0});

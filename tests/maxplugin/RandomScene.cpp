@@ -9,13 +9,9 @@
 #include <random>
 
 const std::set<std::string> SceneKinds::NotRightYet = {
-    // Deforming meshes.
-    "figures as morphs",
-    "instances of what bones move",
-    "morphers",
-    "skins as morphs",
-    "waves",
     // Meshes.
+    "blend shapes of what moves otherwise",
+    "mirroring pivots",
     "instances with pivots of their own",
     // Moving nodes.
     "cameras and lights on what is stretched",
@@ -80,6 +76,34 @@ bool IsStretched(const Node* node)
     return std::abs(factors.x) != factors.y || factors.y != factors.z || IsStretched(node->Parent());
 }
 
+/// Makes three faces of each by a point in its middle, as modifiers do that smooth or refine a mesh.
+class Refiner : public Modifier
+{
+public:
+    Refiner() : Modifier({0x62, 1}) {}
+
+    void Modify(HostObject& object, TimeValue) const override
+    {
+        Mesh& mesh = static_cast<TriObject&>(object).mesh;
+        const std::vector<Face> faces = std::move(mesh.faces);
+        mesh.faces.clear();
+        for (const Face& face : faces) {
+            Point3 middle;
+            for (const std::uint32_t vertex : face.vertices)
+                middle += mesh.vertices[vertex] * (1.0f / 3);
+            const auto added = static_cast<std::uint32_t>(mesh.vertices.size());
+            mesh.vertices.push_back(middle);
+            for (std::size_t i = 0; i < 3; ++i) {
+                Face part = face;
+                part.vertices = {face.vertices[i], face.vertices[(i + 1) % 3], added};
+                mesh.faces.push_back(part);
+            }
+        }
+    }
+    Interval ValidityAt(TimeValue) const override { return Interval::Forever(); }
+    std::unique_ptr<Modifier> Clone(const Node*, Node*) const override { return std::make_unique<Refiner>(); }
+};
+
 class SceneMaker
 {
 public:
@@ -94,6 +118,9 @@ public:
             lastFrame += later;
         }
         scene().animationRange = {Frame(firstFrame), Frame(lastFrame)};
+        const bool isFast = first.Chance(0.5f);
+        if (May(first, "other frame rates", 0.2f))
+            scene().frameRate = isFast ? 60 : 15;
 
         ChooseOptions(dice.Fork());
         for (int count = dice.Number(2, 7); count > 0; --count)
@@ -117,7 +144,9 @@ private:
     void Stand(Node& node, Dice from);
     const Node* ChooseOriginal(Dice from);
     HostObject* MakeGeometry(Node& node, Dice from);
-    Modifier* MakeWave(Dice from);
+    Modifier* MakeModifier(const Node& node, const Mesh& mesh, Dice from);
+    /// An even wave moves all points alike.
+    Modifier* MakeWave(Dice from, float unevenness);
     Modifier* MakeMorpher(const Mesh& mesh, Dice from);
     Modifier* MakeSkin(const Node& node, const Mesh& mesh, Dice from);
     Modifier* MakePhysique(const Node& node, const Mesh& mesh, Dice from);
@@ -393,31 +422,63 @@ HostObject* SceneMaker::MakeGeometry(Node& node, Dice from)
         return original->object;
     }
 
-    const float kind = from.Between(0, 1);
-    Dice under = from.Fork();
+    Dice looks = from.Fork();
+    if (May(looks, "smoothing groups", 0.5f)) {
+        for (Face& face : mesh.faces)
+            face.smoothingGroups = static_cast<std::uint32_t>(looks.Number(0, 3));
+    }
+    if (May(looks, "normals set by hand", 0.2f)) {
+        for (int face = 0; face < mesh.FaceCount(); face += 2)
+            mesh.normalSpec.Specify(face, looks.Number(0, 2), looks.Direction());
+    }
+
+    // From the top down.
     std::vector<Modifier*> modifiers;
-    if (kind < 0.2f && kinds.Allow("waves"))
-        modifiers.push_back(MakeWave(under.Fork()));
-    else if (kind < 0.4f && kinds.Allow("morphers"))
-        modifiers.push_back(MakeMorpher(mesh, under.Fork()));
-    else if (kind < 0.5f && kinds.Allow("skins"))
-        modifiers.push_back(MakeSkin(node, mesh, under.Fork()));
-    else if (kind < 0.6f && kinds.Allow("figures"))
-        modifiers.push_back(MakePhysique(node, mesh, under.Fork()));
-    auto* object = scene().Make<TriObject>(std::move(mesh));
+    Dice top = from.Fork();
+    if (May(top, "refined meshes", 0.1f))
+        modifiers.push_back(scene().Make<Refiner>());
+    if (May(top, "modifiers that are off", 0.1f)) {
+        modifiers.push_back(MakeModifier(node, mesh, top.Fork()));
+        if (modifiers.back())
+            modifiers.back()->SetFlags(ModifierFlags::Disabled);
+    }
+    Modifier* lowest = MakeModifier(node, mesh, from.Fork());
+    const bool hasBones = lowest && (lowest->Class() == SkinClass || lowest->Class() == PhysiqueClass);
+    if (!hasBones && May(top, "several modifiers", 0.2f) &&
+        (!made.options.ExportBlendShapes ||
+         kinds.Allow(
+             "blend shapes of what moves otherwise"))) // files have no place for what else moves a skin
+        modifiers.push_back(top.Chance(0.5f) ? MakeWave(top.Fork(), 0) : MakeMorpher(mesh, top.Fork()));
+    modifiers.push_back(lowest);
     std::erase(modifiers, nullptr);
+    auto* object = scene().Make<TriObject>(std::move(mesh));
     if (modifiers.empty())
         return object;
     return scene().Make<DerivedObject>(object, modifiers);
 }
 
-Modifier* SceneMaker::MakeWave(Dice from)
+/// Null when the mesh shall have none.
+Modifier* SceneMaker::MakeModifier(const Node& node, const Mesh& mesh, Dice from)
+{
+    const float kind = from.Between(0, 1);
+    if (kind < 0.2f && kinds.Allow("waves"))
+        return MakeWave(from.Fork(), 0.1f);
+    if (kind < 0.4f && kinds.Allow("morphers"))
+        return MakeMorpher(mesh, from.Fork());
+    if (kind < 0.5f && kinds.Allow("skins"))
+        return MakeSkin(node, mesh, from.Fork());
+    if (kind < 0.6f && kinds.Allow("figures"))
+        return MakePhysique(node, mesh, from.Fork());
+    return nullptr;
+}
+
+Modifier* SceneMaker::MakeWave(Dice from, float unevenness)
 {
     const Course course = MakeCourse(from);
     const Point3 way = from.Point(3);
     return scene().Make<PointDeformer>(
-        [course, way](const Point3& point, TimeValue t) {
-            return point + way * std::sin(course.At(t) * (1 + 0.1f * point.x));
+        [course, way, unevenness](const Point3& point, TimeValue t) {
+            return point + way * std::sin(course.At(t) * (1 + unevenness * point.x));
         },
         [course](TimeValue t) { return course.ValidityAt(t); });
 }
