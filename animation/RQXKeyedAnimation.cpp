@@ -219,7 +219,7 @@ QXResult RQXKeyedAnimation::AttachObjectAnimation(QXObjectAnimation* animation)
 {
     if (animation == nullptr)
         return QXResults::InvalidParameter;
-    objectAnimations.InsertAt(objectAnimations.end(), animation);
+    objectAnimations.PushBack(animation);
     animation->SetKeyedAnimation(this);
     ListHasChanged();
     return QXResults::Ok;
@@ -229,7 +229,7 @@ QXResult RQXKeyedAnimation::DetachObjectAnimation(QXObjectAnimation* animation)
 {
     if (animation == nullptr)
         return QXResults::InvalidParameter;
-    objectAnimations.Remove(animation);
+    objectAnimations.EraseValue(animation);
     ListHasChanged();
     return QXResults::Ok;
 }

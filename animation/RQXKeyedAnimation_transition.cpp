@@ -148,7 +148,7 @@ void RQXKeyedAnimation::AddAnimationsUpTo(int count)
         if (HasObjectFlags(QXObjectFlags::NeverSaved))
             animation->AddObjectFlags(QXObjectFlags::NeverSaved);
         static_cast<RQXObjectAnimation*>(animation)->SetKeyedAnimation(this);
-        objectAnimations.InsertAt(objectAnimations.end(), animation);
+        objectAnimations.PushBack(animation);
     }
 }
 

@@ -27,29 +27,6 @@ bool DropMissingIds(Array& ids, const QXEngineContext* context)
 {
     return DropOthers(ids, [context](QXObjectId id) { return context->GetObject(id) != nullptr; });
 }
-
-template <class Array>
-bool DropDeletedObjects(Array& objects)
-{
-    return DropOthers(
-        objects, [](const QXObject* object) { return object == nullptr || !object->IsMarkedForDeletion(); });
-}
-
-template <class Array>
-void CollectAll(const Array& objects, QXDependencyContext& walk)
-{
-    for (QXObject* object : objects) {
-        if (object != nullptr)
-            object->CollectDependencies(walk, true);
-    }
-}
-
-template <class Array>
-void RemapAll(Array& objects, const QXDependencyContext& walk)
-{
-    for (QXObject*& object : objects)
-        object = walk.GetCopy(object);
-}
 } // namespace
 
 bool QXObjectIdArray::DropMissing(QXEngineContext* context)
@@ -109,17 +86,22 @@ bool QXObjectIdCompactArray::DropMissing(QXEngineContext* context)
 
 void QXObjectPtrArray::CollectDependencies(QXDependencyContext& walk) const
 {
-    CollectAll(*this, walk);
+    for (QXObject* object : *this) {
+        if (object != nullptr)
+            object->CollectDependencies(walk, true);
+    }
 }
 
 void QXObjectPtrArray::Remap(const QXDependencyContext& walk)
 {
-    RemapAll(*this, walk);
+    for (QXObject*& object : *this)
+        object = walk.GetCopy(object);
 }
 
 bool QXObjectPtrArray::DropDeleted()
 {
-    return DropDeletedObjects(*this);
+    return DropOthers(
+        *this, [](const QXObject* object) { return object == nullptr || !object->IsMarkedForDeletion(); });
 }
 
 void QXObjectPtrArray::Save(QXChunk& chunk) const
@@ -132,21 +114,6 @@ void QXObjectPtrArray::Save(QXChunk& chunk) const
 void QXObjectPtrArray::LoadObjects(QXEngineContext* context, QXChunk& chunk)
 {
     JxArray<QXObject*>::operator=(chunk.FetchObjectArray(context));
-}
-
-void QXObjectPtrList::CollectDependencies(QXDependencyContext& walk) const
-{
-    CollectAll(*this, walk);
-}
-
-void QXObjectPtrList::Remap(const QXDependencyContext& walk)
-{
-    RemapAll(*this, walk);
-}
-
-bool QXObjectPtrList::DropDeleted()
-{
-    return DropDeletedObjects(*this);
 }
 
 void QXObjectPtrList::Load(QXEngineContext* context, QXChunk& chunk)
@@ -167,9 +134,6 @@ void QXObjectPtrList::Load(QXEngineContext* context, QXChunk& chunk)
         if (object != nullptr)
             found.PushBack(object);
     }
-    if (found.Count() == 0)
-        return;
-    Resize(found.Count());
-    for (int i = 0; i < found.Count(); ++i)
-        (*this)[i] = found[i];
+    if (!found.IsEmpty())
+        Swap(found);
 }

@@ -42,13 +42,10 @@ public:
     void LoadObjects(QXEngineContext* context, QXChunk& chunk);
 };
 
-/// The same without spare capacity.
-class QXObjectPtrList : public JxCompactArray<QXObject*>
+/// The same in another form of chunk.
+class QXObjectPtrList : public QXObjectPtrArray
 {
 public:
-    void CollectDependencies(QXDependencyContext& walk) const;
-    void Remap(const QXDependencyContext& walk);
-    bool DropDeleted();
     /// Leaves the list as it is when no object is found.
     void Load(QXEngineContext* context, QXChunk& chunk);
 };

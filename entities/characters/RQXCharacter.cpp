@@ -102,7 +102,7 @@ bool RQXCharacter::TakePart(RQXBodyPart* part)
 {
     if (parts.Contains(part))
         return false;
-    parts.InsertAt(parts.end(), part);
+    parts.PushBack(part);
     RQXCharacter* const former = part->GetOwnerCharacter();
     if (former != nullptr && former != this)
         former->RemovePart(part);
@@ -114,7 +114,7 @@ bool RQXCharacter::TakePart(RQXBodyPart* part)
 
 QXResult RQXCharacter::RemovePart(RQXBodyPart* part)
 {
-    if (part == nullptr || !parts.Remove(part))
+    if (part == nullptr || parts.EraseValue(part) == nullptr)
         return QXResults::InvalidParameter;
     part->SetOwnerCharacter(nullptr);
     if (part == floorReference) {
@@ -185,7 +185,7 @@ QXResult RQXCharacter::AddCharacterAnimation(QXAnimation* animation)
     if (animation == nullptr)
         return QXResults::InvalidParameter;
     if (!animations.Contains(animation)) {
-        animations.InsertAt(animations.end(), animation);
+        animations.PushBack(animation);
         RQXCharacter* const former = animation->QueryCharacter();
         const bool wasElsewhere = former != nullptr && former != this;
         if (wasElsewhere)
@@ -243,7 +243,7 @@ QXResult RQXCharacter::RemoveCharacterAnimation(QXAnimation* animation)
         if (OwnerOf(moving->FetchEntity()) == this)
             moving->FetchEntity()->DetachAnimation(moving);
     }
-    animations.Remove(animation);
+    animations.EraseValue(animation);
     if (animation->QueryCharacter() == this)
         animation->SetCharacter(nullptr);
     return QXResults::Ok;

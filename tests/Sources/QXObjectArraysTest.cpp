@@ -38,7 +38,7 @@ TEST_F(QXObjectArrays, FollowTheirObjects)
         ids.PushBack(object->GetId());
         compactIds.InsertAt(compactIds.Count(), object->GetId());
         pointers.PushBack(object);
-        list.InsertAt(list.Count(), object);
+        list.PushBack(object);
     }
     EXPECT_FALSE(ids.DropMissing(context));
     const auto saved = StartChunk();
