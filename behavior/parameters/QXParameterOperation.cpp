@@ -75,7 +75,7 @@ QXObjectId IdOf(const QXObject* object)
 }
 
 /// Names a parameter unless it has a name of its own. The texts are shared by all operations.
-void ShareName(QXObject& parameter, const char* name)
+void GiveStandardName(QXObject& parameter, const char* name)
 {
     if (parameter.GetName() == nullptr || std::strcmp(parameter.GetName(), name) == 0)
         parameter.SetName(name, true);
@@ -154,16 +154,16 @@ void QXParameterOperation::Reconstruct()
     QXParameterOut* out = GetOutput();
     if (first != nullptr) {
         first->SetOwner(this);
-        ShareName(*first, FirstInputName);
+        GiveStandardName(*first, FirstInputName);
     }
     if (second != nullptr) {
         second->SetOwner(this);
-        ShareName(*second, SecondInputName);
+        GiveStandardName(*second, SecondInputName);
     }
     if (out != nullptr) {
         out->AssignOwner(this);
         out->AddObjectFlags(QXParameterFlags::ComputedOnDemand);
-        ShareName(*out, OutputName);
+        GiveStandardName(*out, OutputName);
     }
 
     const QXGuid firstType = TypeOf(first);
