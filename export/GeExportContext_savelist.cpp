@@ -77,9 +77,7 @@ static void ApplyLightSettings(RQXLight& light, const GeEnvironment& environment
     const JxColor& tint = environment.lightTint;
     const JxColor colour = light.GetLightColour();
     light.SetLightColour({colour.r * tint.r, colour.g * tint.g, colour.b * tint.b, colour.a * tint.a});
-    light.SetAttenuationConstant(light.GetAttenuationConstant() * environment.lightLevel);
-    light.SetAttenuationLinear(light.GetAttenuationLinear() * environment.lightLevel);
-    light.SetAttenuationQuadratic(light.GetAttenuationQuadratic() * environment.lightLevel);
+    light.SetPower(light.GetPower() * environment.lightLevel);
 }
 
 void GeExportContext::ApplyLevelSettings(QXObjectIdList& list)

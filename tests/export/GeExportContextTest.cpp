@@ -194,13 +194,13 @@ TEST_F(GeExportContextTest, LevelsTintTheirLights)
 {
     RQXLight* light = scene->CreateLight(false, QXLightDesc::Point, "Lamp", 0);
     light->SetLightColour({0.5f, 1.0f, 1.0f, 1.0f});
-    light->SetAttenuationLinear(0.25f);
+    light->SetPower(0.5f);
     scene->GetEnvironment().lightTint = {0.5f, 0.25f, 1.0f, 1.0f};
     scene->GetEnvironment().lightLevel = 2.0f;
     ListObjects(false, true);
     EXPECT_EQ(light->GetLightColour(), (JxColor{0.25f, 0.25f, 1.0f, 1.0f}));
-    EXPECT_EQ(light->GetAttenuationConstant(), 2.0f);
-    EXPECT_EQ(light->GetAttenuationLinear(), 0.5f);
+    EXPECT_EQ(light->GetPower(), 1.0f);
+    EXPECT_EQ(light->GetAttenuationConstant(), 1.0f) << "would make the light darker";
 }
 
 TEST_F(GeExportContextTest, SetsAttributesFromText)

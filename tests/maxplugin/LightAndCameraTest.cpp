@@ -163,5 +163,5 @@ TEST_F(LightsAndCameras, LevelsHaveTheAirOfTheScene)
     EXPECT_NE(exporter->ReportText().find("fog"), std::string::npos) << exporter->ReportText();
     const auto* sun = Find<RQXLight>("Sun", QXClassIds::Light);
     EXPECT_EQ(JxColorToArgb(sun->GetLightColour()), JxColorToArgb({1.0f, 0.9f, 0.9f, 1.0f}));
-    EXPECT_EQ(sun->GetAttenuationConstant(), 1.5f);
+    EXPECT_EQ(sun->GetPower(), 1.5f);
 }
