@@ -80,22 +80,20 @@ void RescalePositionKeys(QXAnimController& controller, float factor)
     controller.InsertKey(controller.FetchKey(0));
 }
 
-void RescaleAnimation(QXAnimation& animation, float factor)
+void RescaleKeys(const QXObjectAnimation& animation, float factor)
 {
-    for (int i = 0; i < animation.CountObjectAnimations(); ++i) {
-        const QXObjectAnimation& part = *animation.FetchObjectAnimation(i);
-        QXAnimController* positions = part.FetchPositionController();
-        if (positions && positions->GetKeyCount() > 0)
-            RescalePositionKeys(*positions, factor);
-        QXMorphController* morph = part.FetchMorphController();
-        for (int key = 0; morph && key < morph->GetKeyCount(); ++key) {
-            QXMorphKey& shape = *morph->FetchKey(key);
-            for (int vertex = 0; shape.GetPositions() && vertex < shape.GetVertexCount(); ++vertex)
-                shape.GetPositions()[vertex] *= factor;
-        }
+    const QXObjectAnimation* owner = animation.FetchControllerOwner();
+    if (owner && owner != &animation)
+        return; // it is the owner's turn
+    QXAnimController* positions = animation.FetchPositionController();
+    if (positions && positions->GetKeyCount() > 0)
+        RescalePositionKeys(*positions, factor);
+    QXMorphController* morph = animation.FetchMorphController();
+    for (int key = 0; morph && key < morph->GetKeyCount(); ++key) {
+        QXMorphKey& shape = *morph->FetchKey(key);
+        for (int vertex = 0; shape.GetPositions() && vertex < shape.GetVertexCount(); ++vertex)
+            shape.GetPositions()[vertex] *= factor;
     }
-    if (animation.QueryCharacter())
-        animation.SetRootReferenceFrame(animation.QueryFrame());
 }
 } // namespace
 
@@ -128,8 +126,12 @@ int GeExportContext::RescaleScene(float factor)
         RescaleMesh(*static_cast<QXMesh*>(object), factor);
         ++count;
     }
+    for (QXObject* object : list(QXClassIds::ObjectAnimation))
+        RescaleKeys(*static_cast<QXObjectAnimation*>(object), factor);
     for (QXObject* object : list(QXClassIds::KeyedAnimation)) {
-        RescaleAnimation(*static_cast<QXAnimation*>(object), factor);
+        auto* animation = static_cast<QXAnimation*>(object);
+        if (animation->QueryCharacter())
+            animation->SetRootReferenceFrame(animation->QueryFrame());
         ++count;
     }
 

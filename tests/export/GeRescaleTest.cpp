@@ -165,6 +165,7 @@ TEST_F(GeRescale, MovingThingsTakeTheSameWay)
     auto* morph = static_cast<QXMorphController*>(animation->MakeController(QXControllerType::Morph));
     morph->SetVertexCount(1);
     morph->FetchKey(morph->AddEmptyMorphKey(0, false))->GetPositions()[0] = {1, 2, 3};
+    scene->CreateObjectAnimation(nullptr, "has the same keys", 0)->ShareControllers(animation);
     scene->CreateAnimation("animation");
 
     JxVec3 before[2];
