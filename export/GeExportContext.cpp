@@ -386,6 +386,7 @@ void GeExportContext::Forget(JxArray<QXObject*> objects)
     for (const QXObject* object : objects) {
         meshDescs.Remove(GeKeyOf(object));
         layersByBase.Remove(GeKeyOf(object));
+        formerNames.erase(object);
     }
     std::sort(objects.begin(), objects.end());
     const auto isGone = [&](QXObject* object) {

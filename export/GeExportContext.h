@@ -6,6 +6,7 @@
 #include "mathlib/pictures/JxColor.h"
 
 #include <memory>
+#include <unordered_map>
 #include <vector>
 
 class GeLog;
@@ -51,7 +52,7 @@ struct GeEnvironment
     float fogEnd = 100.0f;
     RQX3dEntity* startingCamera = nullptr;
     JxColor lightTint{1.0f, 1.0f, 1.0f, 1.0f}; ///< multiplies the colour of every light
-    float lightLevel = 1.0f;                   ///< multiplies the attenuation of every light
+    float lightLevel = 1.0f;                   ///< multiplies the power of every light
 };
 
 /// Builds the scene of one export: makes every engine object, finds it again by the thing of the host that it
@@ -216,6 +217,19 @@ private:
     void DropEmptyAnimations();
     void ApplyLevelSettings(QXObjectIdList& list);
 
+    /// An object and the equal one that takes its place.
+    struct Duplicate
+    {
+        QXObject* object;
+        QXObject* kept;
+    };
+    int DeleteDuplicates(const std::vector<Duplicate>& duplicates);
+    /// Its own one, or that of an object whose place it has taken.
+    bool HasName(const QXObject& object, JxStringRef name) const;
+
+    /// Joins levels of detail.
+    class FormJoiner;
+
     // The split of meshes by layered materials
     struct GeSplitGroup;
     static void BuildSubMesh(QXMesh& source, QXMesh& target, GeSplitGroup& group);
@@ -236,6 +250,8 @@ private:
     bool splitByMultilayer = false;
     float lengthUnit = 1.0f; ///< what RescaleScene has made of a length of 1
 
+    // Whatever holds objects is cleaned in Forget.
+
     // By source key.
     KeyMap<RQX3dEntity> entities;
     KeyMap<RQX3dEntity> lights;
@@ -252,6 +268,8 @@ private:
     JxArray<std::unique_ptr<GeTextureLayers>> textureLayers;
     KeyMap<GeTextureLayers> layersByBase; ///< by the base's address
 
+    /// Of the objects in whose place one was kept.
+    std::unordered_multimap<const QXObject*, JxString> formerNames;
     JxArray<QXObject*> saveList; ///< in the order of creation
     JxArray<QXObjectAnimation*> objectAnimationList;
     JxArray<RQXBodyPart*> bodyParts;

@@ -8,6 +8,8 @@
 #include "geometry/mesh/QXMesh.h"
 #include "render/rasterizer/QXRenderStates.h"
 
+#include <algorithm>
+
 namespace {
 
 enum Word : int
@@ -77,16 +79,6 @@ std::uint32_t BlendFactorOf(JxStringRef word)
     return QXBlendFactor::One;
 }
 
-template <class Map>
-auto FindByName(const Map& map, JxStringRef name) -> decltype(map.begin()->value)
-{
-    for (const auto& entry : map) {
-        if (JxStringRef(entry.value->GetName()) == name)
-            return entry.value;
-    }
-    return nullptr;
-}
-
 } // namespace
 
 int GeExportContext::ReadChannelSettings(const char* filePath)
@@ -94,6 +86,11 @@ int GeExportContext::ReadChannelSettings(const char* filePath)
     const auto report = [this](const char* format, auto... arguments) {
         if (log)
             log->Printf(format, arguments...);
+    };
+    const auto findByName = [this](const auto& map, JxStringRef name) {
+        const auto* entry =
+            std::ranges::find_if(map, [&](const auto& candidate) { return HasName(*candidate.value, name); });
+        return entry != map.end() ? entry->value : nullptr;
     };
     JxFile file;
     if (!file.Open(filePath, JxFileMode::ReadText)) {
@@ -116,12 +113,12 @@ int GeExportContext::ReadChannelSettings(const char* filePath)
         }
         const char* meshName = words[MeshName].CStr();
         const char* materialName = words[MaterialName].CStr();
-        QXMesh* mesh = FindByName(meshes, meshName);
+        QXMesh* mesh = findByName(meshes, meshName);
         if (!mesh) {
             report("Unable to find mesh named: %s\n", meshName);
             continue;
         }
-        QXMaterial* material = FindByName(materials, materialName);
+        QXMaterial* material = findByName(materials, materialName);
         if (!material) {
             report("Unable to find material named: %s\n", materialName);
             continue;

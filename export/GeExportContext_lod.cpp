@@ -1,120 +1,330 @@
 // Meshes whose names mark them as simpler forms of others join those in the entities that show them.
 
 #include "Sources/QXEngineContext.h"
-#include "Sources/objects/QXClassRegistry.h"
+#include "Sources/objects/QXObjectCast.h"
 #include "animation/QXObjectAnimation.h"
+#include "animation/QXSkin.h"
+#include "animation/controllers/QXAnimControllerSet.h"
 #include "entities/RQX3dEntity.h"
+#include "entities/RQXCamera.h"
+#include "entities/RQXLight.h"
 #include "export/GeExportContext.h"
 #include "export/GeLog.h"
+#include "export/ObjectUsers.h"
 #include "geometry/mesh/QXMesh.h"
 
 #include <algorithm>
 #include <cstdlib>
+#include <set>
+#include <string>
+#include <string_view>
+#include <unordered_set>
+
+/// Where meshes are forms of the same thing, their entities show one of them at a time. The others' own
+/// entities go, unless they are instances that stand for themselves.
+class GeExportContext::FormJoiner
+{
+public:
+    FormJoiner(GeExportContext& scene, const char* suffix, int digitCount)
+        : scene(scene), suffix(suffix), digitCount(digitCount), users(FindMeshUsers(*scene.engineContext))
+    {}
+
+    /// Answers how many pairs there are.
+    int Run();
+
+private:
+    /// "Roof_LOD1_Mesh_SM2" is piece 2 of "Roof_LOD1_Mesh", whose base is "Roof_LOD1".
+    struct Name
+    {
+        explicit Name(const char* text);
+
+        std::string whole;
+        std::string base; ///< what the names of simpler forms hold
+        int piece = 0;
+    };
+    struct SimplerForm
+    {
+        std::size_t index;
+        bool hasSamePieces; ///< as many as the full form is cut into
+    };
+    struct Form
+    {
+        QXMesh* mesh;
+        std::vector<Name> names; ///< more than one for a mesh that was kept in the place of others
+        std::vector<SimplerForm> simplerForms;
+        bool isSimpler = false; ///< than another one
+        bool isTaken = false;   ///< from the entities that showed nothing else
+        bool isShown = false;   ///< by others
+    };
+
+    void ListForms();
+    void FindSimplerForms();
+    bool IsMarkedSimpler(std::string_view name) const;
+    bool Join(const Form& full, const SimplerForm& simpler, GeLogLines& lines);
+    void TakeFromEntities(Form& simpler, GeLogLines& lines);
+    void GiveToEntities(Form& simpler, const Form& full, bool hasSamePieces, GeLogLines& lines);
+    std::unordered_set<const RQX3dEntity*> FindNeededEntities() const;
+    void DeleteLeftovers();
+
+    GeExportContext& scene;
+    const std::string_view suffix;
+    const int digitCount;
+    const ObjectUsers<RQX3dEntity> users; ///< before anything was joined
+    std::vector<Form> forms;
+    std::vector<RQX3dEntity*> emptied; ///< that have lost their only mesh
+};
+
+GeExportContext::FormJoiner::Name::Name(const char* text) : whole(text)
+{
+    constexpr std::string_view Mesh = "_Mesh";
+    constexpr std::string_view Piece = "_Mesh_SM";
+    const std::size_t end = whole.rfind(Piece);
+    if (end != std::string::npos) {
+        piece = std::atoi(whole.c_str() + end + Piece.size());
+        whole.resize(end + Mesh.size());
+    }
+    base = whole;
+    const std::size_t place = base.find(Mesh);
+    if (place != std::string::npos)
+        base.erase(place, Mesh.size());
+}
+
+void GeExportContext::FormJoiner::ListForms()
+{
+    for (QXObject* object : scene.engineContext->ListObjectsOfClass(QXClassIds::Mesh, true)) {
+        if (object->HasObjectFlags(QXObjectFlags::NeverSaved)) // as the lines of curves are
+            continue;
+        Form form{static_cast<QXMesh*>(object), {Name(JxStringRef(object->GetName()).CStr())}, {}};
+        const auto [first, last] = scene.formerNames.equal_range(object);
+        for (auto entry = first; entry != last; ++entry)
+            form.names.emplace_back(entry->second.CStr());
+        forms.push_back(std::move(form));
+    }
+}
 
 /// Whether the first occurrence of the suffix in the name is followed by a number above 0. Only so many
 /// characters count as the number.
-static bool HasLODNumber(JxStringRef name, JxStringRef suffix, int digitCount)
+bool GeExportContext::FormJoiner::IsMarkedSimpler(std::string_view name) const
 {
-    const int place = name.FindTextFrom(suffix);
-    if (place < 0 || place + digitCount >= name.Length())
+    const std::size_t place = name.find(suffix);
+    const auto digits = static_cast<std::size_t>(digitCount);
+    if (place == std::string_view::npos || place + digits >= name.size() ||
+        place + suffix.size() >= name.size())
         return false;
-    const int start = place + suffix.Length();
-    if (start >= name.Length())
-        return false;
-    const JxString digits(name.CStr() + start, std::min(digitCount, name.Length() - start));
-    return std::atoi(digits.CStr()) > 0;
+    return std::atoi(std::string(name.substr(place + suffix.size(), digits)).c_str()) > 0;
 }
 
-/// What the names of a mesh's simpler forms hold.
-static JxString BaseNameOf(const QXMesh& mesh)
+void GeExportContext::FormJoiner::FindSimplerForms()
 {
-    constexpr int Length = 5;
-    JxString name = mesh.GetName();
-    const int place = name.FindTextFrom("_Mesh");
-    if (place >= 0)
-        name.RemoveRange(place, Length);
-    return name;
-}
-
-static bool HasMesh(const RQX3dEntity& entity, const QXMesh* mesh)
-{
-    for (int i = 0; i < entity.MeshCount(); ++i) {
-        if (entity.MeshAt(i) == mesh)
-            return true;
+    struct FullForm
+    {
+        std::size_t index;
+        const Name* name;
+    };
+    std::unordered_multimap<std::string_view, FullForm> fullForms; // by base
+    std::unordered_map<std::string_view, int> pieceCounts;         // of wholes
+    std::set<std::size_t> lengths;                                 // of bases
+    for (std::size_t i = 0; i < forms.size(); ++i) {
+        for (const Name& name : forms[i].names) {
+            int& count = pieceCounts[name.whole];
+            count = std::max(count, name.piece + 1);
+            if (name.base.empty())
+                continue;
+            fullForms.insert({name.base, {i, &name}});
+            lengths.insert(name.base.size());
+        }
     }
-    return false;
+
+    const auto join = [&](const FullForm& full, std::size_t simpler, const Name& name) {
+        const bool hasSamePieces = pieceCounts[full.name->whole] == pieceCounts[name.whole];
+        if (full.index == simpler || full.name->piece != (hasSamePieces ? name.piece : 0))
+            return;
+        std::vector<SimplerForm>& found = forms[full.index].simplerForms;
+        if (found.empty() || found.back().index != simpler)
+            found.push_back({simpler, hasSamePieces});
+        forms[simpler].isSimpler = true;
+    };
+    for (std::size_t i = 0; i < forms.size(); ++i) {
+        for (const Name& name : forms[i].names) {
+            if (!IsMarkedSimpler(name.whole))
+                continue;
+            for (const std::size_t length : lengths) {
+                for (std::size_t start = 0; start + length <= name.whole.size(); ++start) {
+                    const auto [first, last] =
+                        fullForms.equal_range(std::string_view(name.whole).substr(start, length));
+                    for (auto full = first; full != last; ++full)
+                        join(full->second, i, name);
+                }
+            }
+        }
+    }
+}
+
+/// Whether the entity looks right when it shows the simpler form from afar and the full one again from near.
+static bool CanChangeForm(const RQX3dEntity& entity, const QXMesh& simpler)
+{
+    // Skins and morph keys know the vertices of the full form alone.
+    if (entity.GetSkinData())
+        return false;
+    std::unordered_set<std::string_view> animatedShapes;
+    for (int i = 0; i < entity.AnimationCount(); ++i) {
+        const QXObjectAnimation& animation = *entity.AnimationAt(i);
+        if (animation.HasMorph())
+            return false;
+        for (int j = 0; j < animation.CountNamedControllers(); ++j)
+            animatedShapes.insert(animation.FetchNamedEntry(j).name.CStr());
+    }
+    // A mesh begins with all its shapes at 0 whenever it is selected.
+    const QXMesh* full = entity.GetActiveMesh();
+    for (int i = 0; full && i < full->GetBlendShapeCount(); ++i) {
+        const char* shape = full->GetBlendShapeName(i).CStr();
+        if (animatedShapes.contains(shape) ? simpler.FindBlendShape(shape) < 0
+                                           : entity.GetShapeWeight(i) != 0.0f)
+            return false;
+    }
+    return true;
+}
+
+bool GeExportContext::FormJoiner::Join(const Form& full, const SimplerForm& simpler, GeLogLines& lines)
+{
+    Form& form = forms[simpler.index];
+    lines.Printf("Found LOD suffix: p=%s, cur=%s\n", full.mesh->GetName(), form.mesh->GetName());
+    // Who works with the simpler form has hidden the full one, which stays hidden.
+    const auto isShown = [](const RQX3dEntity* entity) { return entity->IsShown(); };
+    const std::vector<RQX3dEntity*>& holders = users.Of(full.mesh);
+    const bool isSeen = std::ranges::any_of(holders, isShown) ||
+                        (!holders.empty() && std::ranges::none_of(users.Of(form.mesh), isShown));
+    if (full.isSimpler || !isSeen) {
+        lines.Printf("Left as they are: p=%s, cur=%s\n", full.mesh->GetName(), form.mesh->GetName());
+        return false;
+    }
+    TakeFromEntities(form, lines);
+    GiveToEntities(form, full, simpler.hasSamePieces, lines);
+    return true;
+}
+
+void GeExportContext::FormJoiner::TakeFromEntities(Form& simpler, GeLogLines& lines)
+{
+    const std::vector<RQX3dEntity*>& holders = users.Of(simpler.mesh);
+    const auto standsForForm = [this](const RQX3dEntity* entity) {
+        return IsMarkedSimpler(JxStringRef(entity->GetName()).CStr());
+    };
+    const bool areNamed = std::ranges::any_of(holders, standsForForm);
+    lines.Printf("Removing Unused 3DEntities: ");
+    for (RQX3dEntity* entity : holders) {
+        if (simpler.isTaken)
+            break;
+        if (areNamed && !standsForForm(entity)) {
+            simpler.isShown = true;
+            continue;
+        }
+        entity->DetachMesh(simpler.mesh);
+        if (entity->MeshCount() > 0)
+            continue;
+        emptied.push_back(entity);
+        lines.Printf("%s, ", entity->GetName());
+    }
+    simpler.isTaken = true;
+    lines.Printf("\b\b.\n");
+}
+
+void GeExportContext::FormJoiner::GiveToEntities(Form& simpler, const Form& full, bool hasSamePieces,
+                                                 GeLogLines& lines)
+{
+    std::string unchanging;
+    lines.Printf("Adding LOD Mesh to 3DEntities: ");
+    for (RQX3dEntity* entity : users.Of(full.mesh)) {
+        if (!hasSamePieces || !CanChangeForm(*entity, *simpler.mesh)) {
+            unchanging.append(JxStringRef(entity->GetName()).CStr()).append(", ");
+            continue;
+        }
+        entity->AttachMesh(simpler.mesh);
+        simpler.isShown = true;
+        lines.Printf("%s, ", entity->GetName());
+        if (!scene.SetObjectAttribute(entity, "LOD Object", "TRUE:FALSE:FALSE:FALSE:40:1:100:2:10:5",
+                                      "LOD Options", "LOD (Level Of Detail)"))
+            lines.Printf("(without its options) ");
+    }
+    lines.Printf("\b\b.\n");
+    if (!unchanging.empty())
+        lines.Printf("In full at all distances: %s\b\b.\n", unchanging.c_str());
+}
+
+/// All that something hangs on which stays: as a child, by its skin or by aiming at it.
+std::unordered_set<const RQX3dEntity*> GeExportContext::FormJoiner::FindNeededEntities() const
+{
+    const std::unordered_set<const RQX3dEntity*> goes(emptied.begin(), emptied.end());
+    std::unordered_set<const RQX3dEntity*> needed;
+    const auto need = [&needed](const RQX3dEntity* entity) {
+        while (entity && needed.insert(entity).second)
+            entity = entity->GetParentEntity();
+    };
+    for (QXObject* object : scene.engineContext->ListObjectsOfClass(QXClassIds::Entity3d, true)) {
+        const auto* entity = static_cast<RQX3dEntity*>(object);
+        if (goes.contains(entity))
+            continue;
+        need(entity->GetParentEntity());
+        QXSkin* skin = entity->GetSkinData();
+        for (int i = 0; skin && i < skin->CountBones(); ++i)
+            need(skin->FetchBoneRecord(i)->FetchBoneEntity());
+        if (const auto* light = QXCastObject<RQXLight>(object, QXClassIds::Light))
+            need(light->GetAimTarget());
+        if (const auto* camera = QXCastObject<RQXCamera>(object, QXClassIds::Camera))
+            need(camera->GetAimTarget());
+    }
+    return needed;
+}
+
+void GeExportContext::FormJoiner::DeleteLeftovers()
+{
+    JxArray<QXObject*> leftovers;
+    const std::unordered_set<const RQX3dEntity*> needed = FindNeededEntities();
+    for (RQX3dEntity* entity : emptied) {
+        if (needed.contains(entity))
+            continue;
+        // What moves it stood for the simpler form alone, too.
+        leftovers.PushBack(entity);
+        for (int i = 0; i < entity->AnimationCount(); ++i)
+            leftovers.PushBack(entity->AnimationAt(i));
+    }
+    for (const Form& form : forms) {
+        if (form.isTaken && !form.isShown)
+            leftovers.PushBack(form.mesh);
+    }
+    scene.DeleteObjects(leftovers);
+}
+
+int GeExportContext::FormJoiner::Run()
+{
+    ListForms();
+    FindSimplerForms();
+    int joined = 0;
+    for (std::size_t i = 0; i < forms.size(); ++i) {
+        const Form& full = forms[i];
+        GeLogLines lines(scene.log);
+        lines.Printf("FindNamedLOD %s\n", full.mesh->GetName());
+        std::size_t next = 0;
+        const auto reportOthers = [&](std::size_t end) {
+            for (; scene.log && next < end; ++next) {
+                if (next != i)
+                    lines.Printf("Suffix Not Found: p=%s, cur=%s\n", full.mesh->GetName(),
+                                 forms[next].mesh->GetName());
+            }
+            next = end + 1;
+        };
+        for (const SimplerForm& simpler : full.simplerForms) {
+            reportOthers(simpler.index);
+            joined += Join(full, simpler, lines);
+        }
+        reportOthers(forms.size());
+    }
+    DeleteLeftovers();
+    return joined;
 }
 
 int GeExportContext::FindNamedLODGlobal(const char* suffix, int digitCount)
 {
-    const auto report = [this](const char* format, auto... arguments) {
-        if (log)
-            log->Printf(format, arguments...);
-    };
-    report("FindNamedLODGlobal\n");
-    JxArray<QXMesh*> allMeshes;
-    for (QXObject* object : engineContext->ListObjectsOfClass(QXClassIds::Mesh, true)) {
-        if (!object->HasObjectFlags(QXObjectFlags::NeverSaved)) // as the lines of curves are
-            allMeshes.PushBack(static_cast<QXMesh*>(object));
-    }
-    JxArray<RQX3dEntity*> shown; // entities with meshes
-    for (QXObject* object : engineContext->ListObjectsOfClass(QXClassIds::Entity3d, true)) {
-        auto* entity = static_cast<RQX3dEntity*>(object);
-        if (entity->MeshCount() > 0)
-            shown.PushBack(entity);
-    }
-    JxArray<QXObject*> emptied;
-    const auto takeFromEntities = [&](QXMesh* mesh) {
-        report("Removing Unused 3DEntities: ");
-        JxArray<RQX3dEntity*> left;
-        for (RQX3dEntity* entity : shown) {
-            if (HasMesh(*entity, mesh))
-                entity->DetachMesh(mesh);
-            if (entity->MeshCount() > 0) {
-                left.PushBack(entity);
-                continue;
-            }
-            // The entity stood for the simpler form alone; so does what moves it.
-            emptied.PushBack(entity);
-            for (int i = 0; i < entity->AnimationCount(); ++i)
-                emptied.PushBack(entity->AnimationAt(i));
-            report("%s, ", entity->GetName());
-        }
-        shown = std::move(left);
-        report("\b\b.\n");
-    };
-    const auto giveToHolders = [&](QXMesh* mesh, const QXMesh* full) {
-        report("Adding LOD Mesh to 3DEntities: ");
-        for (RQX3dEntity* entity : shown) {
-            if (!HasMesh(*entity, full))
-                continue;
-            entity->AttachMesh(mesh);
-            report("%s, ", entity->GetName());
-            if (!SetObjectAttribute(entity, "LOD Object", "TRUE:FALSE:FALSE:FALSE:40:1:100:2:10:5",
-                                    "LOD Options", "LOD (Level Of Detail)"))
-                report("(without its options) ");
-        }
-        report("\b\b.\n");
-    };
-
-    int joined = 0;
-    for (QXMesh* full : allMeshes) {
-        report("FindNamedLOD %s\n", full->GetName());
-        const JxString base = BaseNameOf(*full);
-        for (QXMesh* mesh : allMeshes) {
-            if (mesh == full)
-                continue;
-            const JxStringRef name = mesh->GetName();
-            if (name.FindTextFrom(base) < 0 || !HasLODNumber(name, suffix, digitCount)) {
-                report("Suffix Not Found: p=%s, cur=%s\n", full->GetName(), mesh->GetName());
-                continue;
-            }
-            report("Found LOD suffix: p=%s, cur=%s\n", full->GetName(), mesh->GetName());
-            takeFromEntities(mesh);
-            giveToHolders(mesh, full);
-            ++joined;
-        }
-    }
-    DeleteObjects(emptied);
-    return joined;
+    if (log)
+        log->Printf("FindNamedLODGlobal\n");
+    return FormJoiner(*this, suffix, digitCount).Run();
 }

@@ -1,14 +1,26 @@
 // Finds textures, materials, meshes and animations that are the same and keeps one of each.
 
 #include "Sources/QXEngineContext.h"
+#include "Sources/objects/QXObjectCast.h"
 #include "animation/QXObjectAnimation.h"
+#include "animation/controllers/QXAnimController.h"
+#include "behavior/scenes/QXLevel.h"
+#include "behavior/scenes/QXScene.h"
 #include "entities/RQX3dEntity.h"
+#include "entities/sprites/RQX2dEntity.h"
+#include "entities/sprites/RQXSprite3D.h"
 #include "export/GeExportContext.h"
 #include "export/GeLog.h"
+#include "export/ObjectUsers.h"
+#include "export/UnbuiltMeshes.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/material/QXTexture.h"
 #include "geometry/mesh/QXMesh.h"
 
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numeric>
 #include <unordered_set>
 
 namespace {
@@ -38,87 +50,183 @@ JxArray<T*> ListAll(QXEngineContext& context, QXClassId classId)
     return objects;
 }
 
-/// Compares all objects with each other and answers those that equal an earlier one. `replace(kept,
-/// duplicate, user)` puts the one in the other's place and says whether the user had it.
-template <class T, class User, class Equal, class Replace>
-JxArray<QXObject*> FindDuplicates(GeLog* log, const char* kind, const char* userKind, JxArray<T*> objects,
-                                  const JxArray<User*>& users, Equal equal, Replace replace)
+/// Equal objects have equal marks, most others don't: so only few have to be compared.
+struct Mark
 {
-    JxArray<QXObject*> duplicates;
+    std::size_t number = 0;
+    double measure = 0.0; ///< equal up to rounding errors
+};
+
+constexpr float Tolerance = 1.1920929e-7f; // of two values
+constexpr double MeasureTolerance = 8.0 * Tolerance;
+
+Mark MarkOf(const QXTexture& texture)
+{
+    // One pixel of each row.
+    std::size_t number = 0;
+    for (int row = 0; row < texture.ImageHeight(); ++row)
+        number = 31 * number + texture.PixelAt(row % texture.ImageWidth(), row, 0);
+    return {number};
+}
+
+Mark MarkOf(const QXMaterial& material)
+{
+    const JxColor& diffuse = material.GetDiffuse();
+    return {std::hash<const void*>{}(material.GetTexture(0)),
+            diffuse.r + 2.0 * diffuse.g + 4.0 * diffuse.b + material.GetPower()};
+}
+
+/// How far the mesh reaches in one direction. Its radius would do, too, but files tell whether that is known.
+Mark MarkOf(const QXMesh& mesh)
+{
+    Mark mark{std::hash<const void*>{}(mesh.GetFaceMaterial(0)) +
+              static_cast<std::size_t>(mesh.GetFaceCount())};
+    for (int i = 0; i < mesh.GetVertexCount(); ++i) {
+        JxVec3 position;
+        mesh.GetVertexPosition(i, position);
+        mark.measure = std::max(mark.measure, position.x + 2.0 * position.y + 4.0 * position.z);
+    }
+    return mark;
+}
+
+Mark MarkOf(const QXObjectAnimation& animation)
+{
+    constexpr float Latest = std::numeric_limits<float>::max();
+    Mark mark;
+    for (QXAnimController* controller :
+         {animation.FetchPositionController(), animation.FetchRotationController()}) {
+        if (!controller)
+            continue;
+        JxVec4 last;
+        controller->SampleAt(Latest, &last);
+        mark.measure += double{last.x} + last.y + last.z;
+        mark.number = 31 * mark.number + static_cast<std::size_t>(controller->GetKeyCount());
+    }
+    return mark;
+}
+
+std::vector<int> AllBut(int index, int count)
+{
+    std::vector<int> others(static_cast<std::size_t>(count - 1));
+    std::iota(others.begin(), others.begin() + index, 0);
+    std::iota(others.begin() + index, others.end(), index + 1);
+    return others;
+}
+
+/// Tells which objects an object may equal.
+class MarkTable
+{
+public:
+    template <class T>
+    explicit MarkTable(const JxArray<T*>& objects)
+    {
+        for (T* object : objects) {
+            marks.push_back(MarkOf(*object));
+            if (std::isnan(marks.back().measure))
+                marks.back().measure = 0.0;
+        }
+        order.resize(marks.size());
+        std::iota(order.begin(), order.end(), 0);
+        std::sort(order.begin(), order.end(), [this](int a, int b) { return IsBelow(a, b, 0.0); });
+    }
+
+    /// Indexes of those behind the object, in order.
+    std::vector<int> FindAlikeBehind(int index) const
+    {
+        const auto [first, last] = std::equal_range(order.begin(), order.end(), index, [this](int a, int b) {
+            return IsBelow(a, b, MeasureTolerance);
+        });
+        std::vector<int> alike;
+        std::copy_if(first, last, std::back_inserter(alike), [index](int other) { return other > index; });
+        std::sort(alike.begin(), alike.end());
+        return alike;
+    }
+
+private:
+    bool IsBelow(int a, int b, double margin) const
+    {
+        const Mark& first = marks[static_cast<std::size_t>(a)];
+        const Mark& second = marks[static_cast<std::size_t>(b)];
+        return first.number != second.number ? first.number < second.number
+                                             : first.measure < second.measure - margin;
+    }
+
+    std::vector<Mark> marks; ///< one for each object
+    std::vector<int> order;  ///< the objects, sorted by their marks
+};
+
+/// Finds the objects that equal an earlier one. `replace(kept, duplicate, user)` puts the one in the other's
+/// place. The log tells of all pairs, also of those that are known to differ.
+template <class Duplicate, class T, class User, class Equal, class Replace>
+std::vector<Duplicate> FindDuplicates(GeLog* log, const char* kind, const char* userKind, JxArray<T*> objects,
+                                      const ObjectUsers<User>& users, Equal equal, Replace replace)
+{
+    std::vector<Duplicate> duplicates;
+    const MarkTable marks(objects);
     for (int i = 0; i < objects.Count(); ++i) {
         T* const kept = objects[i];
         if (!kept)
             continue;
-        if (log)
-            log->Printf("DASI%s %s\n", kind, NameOf(*kept));
-        // What came before is known to differ; only the log tells it once more.
-        for (int j = log ? 0 : i + 1; j < objects.Count(); ++j) {
+        GeLogLines lines(log);
+        lines.Printf("DASI%s %s\n", kind, NameOf(*kept));
+        for (const int j : log ? AllBut(i, objects.Count()) : marks.FindAlikeBehind(i)) {
             T* const current = objects[j];
-            if (!current || current == kept)
+            if (!current)
                 continue;
             JxString reason;
             if (!equal(*kept, *current, log ? &reason : nullptr)) {
-                if (log)
-                    log->Printf("%s", reason.CStr());
+                lines.Printf("%s", reason.CStr());
                 continue;
             }
-            if (log)
-                log->Printf("Found Dupplicates: p=%s, cur=%s\nRelinking %s: ", NameOf(*kept),
-                            NameOf(*current), userKind);
-            for (User* user : users) {
-                if (replace(*kept, *current, *user) && log)
-                    log->Printf("%s, ", NameOf(*user));
+            lines.Printf("Found Dupplicates: p=%s, cur=%s\nRelinking %s: ", NameOf(*kept), NameOf(*current),
+                         userKind);
+            for (User* user : users.Of(current)) {
+                replace(*kept, *current, *user);
+                lines.Printf("%s, ", NameOf(*user));
             }
-            if (log)
-                log->Printf("\b\b.\n");
-            duplicates.PushBack(current);
+            lines.Printf("\b\b.\n");
+            duplicates.push_back({current, kept});
             objects[j] = nullptr;
         }
     }
     return duplicates;
 }
 
-bool ReplaceTexture(QXTexture& kept, const QXTexture& duplicate, QXMaterial& material)
+void ReplaceTexture(QXTexture& kept, const QXTexture& duplicate, QXMaterial& material)
 {
-    bool had = false;
     for (int i = 0; i < QXMaterial::TextureCount; ++i) {
-        if (material.GetTexture(i) == &duplicate) {
+        if (material.GetTexture(i) == &duplicate)
             material.SetTexture(i, &kept);
-            had = true;
-        }
     }
-    return had;
 }
 
-bool ReplaceMaterial(QXMaterial& kept, QXMaterial& duplicate, QXMesh& mesh)
+void ReplaceMaterial(QXMaterial& kept, QXMaterial& duplicate, QXObject& user)
 {
-    bool had = false;
-    for (int i = 0; i < mesh.GetMaterialCount(); ++i)
-        had |= mesh.GetMaterial(i) == &duplicate;
-    if (had)
-        mesh.ReplaceMaterial(&duplicate, &kept);
+    if (auto* sprite = QXCastObject<RQX2dEntity>(&user, QXClassIds::Entity2d))
+        return sprite->SetMaterial2D(&kept);
+    if (auto* sprite = QXCastObject<RQXSprite3D>(&user, QXClassIds::Sprite3d))
+        return sprite->SetSpriteMaterial(&kept);
+    auto& mesh = static_cast<QXMesh&>(user);
+    mesh.ReplaceMaterial(&duplicate, &kept);
     const int channel = mesh.FindChannelOfMaterial(&duplicate);
     if (channel >= 0)
         mesh.SetChannelMaterial(channel, &kept);
-    return had || channel >= 0;
 }
 
-bool ReplaceMesh(QXMesh& kept, QXMesh& duplicate, RQX3dEntity& entity)
+void ReplaceMesh(QXMesh& kept, QXMesh& duplicate, RQX3dEntity& entity)
 {
     const bool isActive = entity.GetActiveMesh() == &duplicate;
     JxArray<float> weights;
     for (int i = 0; isActive && i < duplicate.GetBlendShapeCount(); ++i)
         weights.PushBack(entity.GetShapeWeight(i));
-    if (entity.DetachMesh(&duplicate) != 0 && !isActive)
-        return false;
+    entity.DetachMesh(&duplicate);
     if (!isActive) {
         entity.AttachMesh(&kept);
-        return true;
+        return;
     }
     entity.SelectMesh(&kept);
     for (int i = 0; i < weights.Count(); ++i)
         entity.SetShapeWeight(i, weights[i]);
-    return true;
 }
 
 /// Whether something moves the vertices of the entity's meshes.
@@ -132,37 +240,80 @@ bool IsDeformed(const RQX3dEntity& entity)
 }
 } // namespace
 
+/// Answers how many there were.
+int GeExportContext::DeleteDuplicates(const std::vector<Duplicate>& duplicates)
+{
+    JxArray<QXObject*> objects;
+    for (const Duplicate& duplicate : duplicates) {
+        formerNames.emplace(duplicate.kept, NameOf(*duplicate.object));
+        objects.PushBack(duplicate.object);
+    }
+    DeleteObjects(objects);
+    return objects.Count();
+}
+
+bool GeExportContext::HasName(const QXObject& object, JxStringRef name) const
+{
+    const auto [first, last] = formerNames.equal_range(&object);
+    return name == object.GetName() ||
+           std::any_of(first, last, [name](const auto& entry) { return name == entry.second; });
+}
+
 int GeExportContext::ShareIdenticalTextures()
 {
     if (log)
         log->Printf("DASITexturesGlobal\n");
-    const JxArray<QXObject*> duplicates = FindDuplicates(
-        log, "Textures", "Materials", Pick<QXTexture>(saveList, QXClassIds::Texture),
-        ListAll<QXMaterial>(*engineContext, QXClassIds::Material), &TexturesEqual, &ReplaceTexture);
-    DeleteObjects(duplicates);
-    return duplicates.Count();
+    ObjectUsers<QXMaterial> users;
+    for (QXMaterial* material : ListAll<QXMaterial>(*engineContext, QXClassIds::Material)) {
+        for (int i = 0; i < QXMaterial::TextureCount; ++i)
+            users.Note(material->GetTexture(i), material);
+    }
+    const std::vector<Duplicate> duplicates = FindDuplicates<Duplicate>(
+        log, "Textures", "Materials", Pick<QXTexture>(saveList, QXClassIds::Texture), users, &TexturesEqual,
+        &ReplaceTexture);
+
+    const QXLevel* level = engineContext->GetCurrentLevel();
+    QXScene* scene = level ? level->GetLevelScene() : nullptr;
+    for (const Duplicate& duplicate : duplicates) {
+        if (environment.backgroundTexture == duplicate.object)
+            environment.backgroundTexture = static_cast<QXTexture*>(duplicate.kept);
+        if (scene && scene->GetBackgroundTexture() == duplicate.object)
+            scene->SetBackgroundTexture(duplicate.kept);
+    }
+    return DeleteDuplicates(duplicates);
 }
 
 int GeExportContext::ShareIdenticalMaterials()
 {
     if (log)
         log->Printf("DASIMaterialsGlobal\n");
-    const JxArray<QXMesh*> meshes = ListAll<QXMesh>(*engineContext, QXClassIds::Mesh);
+    const JxArray<QXMesh*> allMeshes = ListAll<QXMesh>(*engineContext, QXClassIds::Mesh);
+    const UnbuiltMeshes unbuilt(allMeshes);
+    ObjectUsers<QXObject> users;
+    for (QXMesh* mesh : allMeshes) {
+        for (int i = 0; i < mesh->GetMaterialCount(); ++i)
+            users.Note(mesh->GetMaterial(i), mesh);
+        for (int i = 0; i < mesh->GetChannelCount(); ++i)
+            users.Note(mesh->GetChannelMaterial(i), mesh);
+    }
+    for (auto* sprite : ListAll<RQX2dEntity>(*engineContext, QXClassIds::Entity2d))
+        users.Note(sprite->GetMaterial2D(), sprite);
+    for (auto* sprite : ListAll<RQXSprite3D>(*engineContext, QXClassIds::Sprite3d))
+        users.Note(sprite->GetSpriteMaterial(), sprite);
+
     const auto equal = [&](const QXMaterial& first, const QXMaterial& second, JxString* reason) {
         if (!MaterialsEqual(first, second, reason))
             return false;
         // Files keep one channel of a mesh for each material.
-        for (const QXMesh* mesh : meshes) {
-            if (mesh->FindChannelOfMaterial(&first) >= 0 && mesh->FindChannelOfMaterial(&second) >= 0)
-                return false;
-        }
-        return true;
+        return std::ranges::none_of(users.Of(&second), [&](QXObject* user) {
+            const auto* mesh = QXCastObject<QXMesh>(user, QXClassIds::Mesh);
+            return mesh && mesh->FindChannelOfMaterial(&first) >= 0 &&
+                   mesh->FindChannelOfMaterial(&second) >= 0;
+        });
     };
-    const JxArray<QXObject*> duplicates =
-        FindDuplicates(log, "Materials", "Meshes", Pick<QXMaterial>(saveList, QXClassIds::Material), meshes,
-                       equal, &ReplaceMaterial);
-    DeleteObjects(duplicates);
-    return duplicates.Count();
+    return DeleteDuplicates(FindDuplicates<Duplicate>(log, "Materials", "Meshes",
+                                                      Pick<QXMaterial>(saveList, QXClassIds::Material), users,
+                                                      equal, &ReplaceMaterial));
 }
 
 int GeExportContext::ShareIdenticalMeshes()
@@ -170,21 +321,19 @@ int GeExportContext::ShareIdenticalMeshes()
     if (log)
         log->Printf("DASIMeshesGlobal\n");
     // A mesh whose vertices move has the shape of one entity alone.
-    const JxArray<RQX3dEntity*> entities = ListAll<RQX3dEntity>(*engineContext, QXClassIds::Entity3d);
-    std::unordered_set<const QXMesh*> deformed;
-    for (const RQX3dEntity* entity : entities) {
-        for (int i = 0; IsDeformed(*entity) && i < entity->MeshCount(); ++i)
-            deformed.insert(entity->MeshAt(i));
-    }
-    JxArray<QXMesh*> meshes;
+    const ObjectUsers<RQX3dEntity> users = FindMeshUsers(*engineContext);
+    JxArray<QXMesh*> resting;
     for (QXMesh* mesh : Pick<QXMesh>(saveList, QXClassIds::Mesh)) {
-        if (!deformed.contains(mesh))
-            meshes.PushBack(mesh);
+        if (std::ranges::none_of(users.Of(mesh), [](const RQX3dEntity* user) { return IsDeformed(*user); }))
+            resting.PushBack(mesh);
     }
-    const JxArray<QXObject*> duplicates =
-        FindDuplicates(log, "Meshes", "3DEntities", meshes, entities, &MeshesEqual, &ReplaceMesh);
-    DeleteObjects(duplicates);
-    return duplicates.Count();
+    std::vector<Duplicate> duplicates;
+    {
+        const UnbuiltMeshes unbuilt(resting);
+        duplicates = FindDuplicates<Duplicate>(log, "Meshes", "3DEntities", resting, users, &MeshesEqual,
+                                               &ReplaceMesh);
+    }
+    return DeleteDuplicates(duplicates);
 }
 
 int GeExportContext::ShareIdenticalAnimations()
@@ -194,15 +343,17 @@ int GeExportContext::ShareIdenticalAnimations()
     const auto usesOwnKeys = [](const QXObjectAnimation* animation) {
         return animation->FetchControllerOwner() == animation;
     };
-    constexpr float Tolerance = 1.1920929e-7f;
+    const MarkTable marks(objectAnimationList);
     int count = 0;
     for (int i = 0; i < objectAnimationList.Count(); ++i) {
         QXObjectAnimation* kept = objectAnimationList[i];
-        if (log)
-            log->Printf("DASIAnimations %s\n", NameOf(*kept));
-        for (int j = log ? 0 : i + 1; usesOwnKeys(kept) && j < objectAnimationList.Count(); ++j) {
+        GeLogLines lines(log);
+        lines.Printf("DASIAnimations %s\n", NameOf(*kept));
+        if (!usesOwnKeys(kept))
+            continue;
+        for (const int j : log ? AllBut(i, objectAnimationList.Count()) : marks.FindAlikeBehind(i)) {
             QXObjectAnimation* current = objectAnimationList[j];
-            if (current == kept || !usesOwnKeys(current))
+            if (!usesOwnKeys(current))
                 continue;
             // Each looks only at the channels that it has itself.
             const bool isEqual = kept->CompareAt(current, Tolerance) && current->CompareAt(kept, Tolerance);
@@ -210,10 +361,9 @@ int GeExportContext::ShareIdenticalAnimations()
                 current->ShareControllers(kept);
                 ++count;
             }
-            if (log)
-                log->Printf(isEqual ? "Sharing Object Animation from a1=%s to a2=%s\n"
-                                    : "Not same Object Animation: a1=%s, a2=%s\n",
-                            NameOf(*kept), NameOf(*current));
+            lines.Printf(isEqual ? "Sharing Object Animation from a1=%s to a2=%s\n"
+                                 : "Not same Object Animation: a1=%s, a2=%s\n",
+                         NameOf(*kept), NameOf(*current));
         }
     }
     return count;

@@ -73,3 +73,21 @@ int GeFileLog::Write(JxStringRef text)
     const int flushed = file.Flush();
     return file.IsValid() ? flushed : EOF;
 }
+
+GeLogLines::~GeLogLines()
+{
+    if (!text.empty())
+        log->Printf("%s", text.c_str());
+}
+
+void GeLogLines::Printf(const char* format, ...)
+{
+    if (!log)
+        return;
+    JxString line;
+    std::va_list arguments;
+    va_start(arguments, format);
+    line.PrintFormattedList(format, arguments);
+    va_end(arguments);
+    text += line.CStr();
+}

@@ -4,6 +4,7 @@
 #include "mathlib/files/JxFile.h"
 
 #include <cstdarg>
+#include <string>
 
 /// Where an export writes what it does, as plain text. Every operation brings its text to the file at once,
 /// so that the log is complete up to the last message even when the export stops early.
@@ -48,4 +49,21 @@ private:
 
     JxFile file;
     JxString name;
+};
+
+/// Lines that reach a log together. A pass that compares all objects with each other would otherwise wait for
+/// the disk most of the time. Without a log it does nothing.
+class GeLogLines
+{
+public:
+    explicit GeLogLines(GeLog* log) : log(log) {}
+    ~GeLogLines();
+    GeLogLines(const GeLogLines&) = delete;
+    GeLogLines& operator=(const GeLogLines&) = delete;
+
+    [[gnu::format(printf, 2, 3)]] void Printf(const char* format, ...);
+
+private:
+    GeLog* log;
+    std::string text;
 };

@@ -1,4 +1,6 @@
 #include "Sources/managers/QXAttributeManager.h"
+#include "animation/QXObjectAnimation.h"
+#include "animation/controllers/QXMorphController.h"
 #include "behavior/parameters/QXParameter.h"
 #include "entities/RQX3dEntity.h"
 #include "entities/RenderClasses.h"
@@ -18,12 +20,15 @@ protected:
         lodManager->QXInit();
         scene = std::make_unique<GeExportContext>(context, true);
     }
-    RQX3dEntity* Show(const char* name)
+    /// An entity that shows a mesh of its own, or that one.
+    RQX3dEntity* Show(const std::string& name, QXMesh* mesh = nullptr)
     {
-        RQX3dEntity* entity = scene->Create3dObject(name, ++key);
-        entity->SelectMesh(scene->CreateMesh(nullptr, (std::string(name) + "_Mesh").c_str(), key, false));
+        RQX3dEntity* entity = scene->Create3dObject(name.c_str(), ++key);
+        entity->SelectMesh(mesh ? mesh : MakeMesh(name + "_Mesh"));
         return entity;
     }
+    QXMesh* MakeMesh(const std::string& name) { return scene->CreateMesh(nullptr, name.c_str(), 0, false); }
+    QXObject* Find(const char* name) { return context->FindObjectByName(name, QXClassIds::Object3d); }
 
     LODManager* lodManager;
     std::unique_ptr<GeExportContext> scene;
@@ -54,4 +59,87 @@ TEST_F(GeLevelOfDetail, SimplerMeshesJoinTheFullOneByTheirNames)
     EXPECT_EQ(scene->FindEntity(1), nullptr);
     EXPECT_EQ(context->FindObjectByName("Tree_LOD1", QXClassIds::Object3d), nullptr);
     EXPECT_EQ(context->FindObjectByName("Tree_LOD1", QXClassIds::ObjectAnimation), nullptr);
+}
+
+TEST_F(GeLevelOfDetail, NothingDisappears)
+{
+    const RQX3dEntity* armor = Show("Armor");
+    Show("Armor_LOD1");
+    const RQX3dEntity* arm = Show("Arm");
+    Show("Tree");
+    const RQX3dEntity* farTree = Show("Far", Show("Tree_LOD1")->GetActiveMesh());
+    Show("House");
+    RQX3dEntity* flag = Show("Flag");
+    flag->AttachToParent(Show("House_LOD1"));
+    Show("Bush")->SetVisibility(0);
+    const RQX3dEntity* bush = Show("Bush_LOD1");
+    Show("Twin_LOD1");
+    Show("Twin_LOD1");
+    EXPECT_EQ(scene->FindNamedLODGlobal("LOD", 1), 4);
+
+    EXPECT_EQ(armor->MeshCount(), 2);
+    EXPECT_EQ(arm->MeshCount(), 2) << "is part of the name, too";
+    EXPECT_EQ(Find("Tree_LOD1"), nullptr);
+    EXPECT_EQ(farTree->MeshCount(), 1) << "stands for itself";
+    EXPECT_EQ(flag->GetParentEntity(), Find("House_LOD1"));
+    EXPECT_EQ(flag->GetParentEntity()->MeshCount(), 0);
+    EXPECT_EQ(bush->MeshCount(), 1) << "the full form is hidden";
+    EXPECT_EQ(scene->FindEntity(key)->MeshCount(), 1);
+    EXPECT_EQ(scene->FindEntity(key - 1)->MeshCount(), 1);
+}
+
+TEST_F(GeLevelOfDetail, WhatHasAnotherShapeThanItsMeshKeepsIt)
+{
+    RQX3dEntity* arm = Show("Arm");
+    arm->MakeSkin();
+    Show("Arm_LOD1");
+    RQX3dEntity* flag = Show("Flag");
+    Show("Flag_LOD1");
+    auto* waves = static_cast<QXMorphController*>(
+        scene->CreateObjectAnimation(flag, "Flag", 0)->MakeController(QXControllerType::Morph));
+    waves->AddEmptyMorphKey(0, false);
+
+    // The weights of shapes end when another mesh takes over; an animation goes on with them.
+    QXBlendShapeData shapes;
+    shapes.names.PushBack("Smile");
+    RQX3dEntity* faces[3];
+    for (const int i : {0, 1, 2}) {
+        const std::string name = "Face" + std::to_string(i);
+        QXMesh* meshes[] = {MakeMesh(name + "_Mesh"), MakeMesh(name + "_LOD1_Mesh")};
+        for (QXMesh* mesh : meshes)
+            mesh->SetBlendShapes(shapes);
+        faces[i] = Show(name, meshes[0]);
+        Show(name + "_LOD1", meshes[1]);
+    }
+    faces[1]->SetShapeWeight(0, 0.5f);
+    faces[2]->SetShapeWeight(0, 0.5f);
+    scene->CreateObjectAnimation(faces[2], "Face2", 0)
+        ->MakeController(QXControllerType::LinearFloat, "Smile");
+
+    scene->FindNamedLODGlobal("LOD", 1);
+    for (const RQX3dEntity* entity : {arm, flag, faces[1]})
+        EXPECT_EQ(entity->MeshCount(), 1) << entity->GetName();
+    for (const RQX3dEntity* entity : {faces[0], faces[2]})
+        EXPECT_EQ(entity->MeshCount(), 2) << entity->GetName();
+    for (const char* name : {"Arm_LOD1", "Flag_LOD1", "Face1_LOD1"}) {
+        EXPECT_EQ(Find(name), nullptr) << name;
+        const std::string mesh = std::string(name) + "_Mesh";
+        EXPECT_EQ(context->FindObjectByName(mesh.c_str(), QXClassIds::Mesh), nullptr) << name;
+    }
+}
+
+TEST_F(GeLevelOfDetail, PiecesJoinByTheirNumbers)
+{
+    const RQX3dEntity* roof[] = {Show("Roof"), Show("Roof_SM1", MakeMesh("Roof_Mesh_SM1"))};
+    QXMesh* simpler[] = {Show("Roof_LOD1")->GetActiveMesh(), MakeMesh("Roof_LOD1_Mesh_SM1")};
+    Show("Roof_LOD1_SM1", simpler[1]);
+    const RQX3dEntity* wall[] = {Show("Wall"), Show("Wall_SM1", MakeMesh("Wall_Mesh_SM1"))};
+    Show("Wall_LOD1");
+    scene->FindNamedLODGlobal("LOD", 1);
+    for (const int i : {0, 1}) {
+        ASSERT_EQ(roof[i]->MeshCount(), 2);
+        EXPECT_EQ(roof[i]->MeshAt(1), simpler[i]);
+        EXPECT_EQ(wall[i]->MeshCount(), 1) << "its simpler form isn't cut";
+    }
+    EXPECT_EQ(Find("Wall_LOD1"), nullptr);
 }

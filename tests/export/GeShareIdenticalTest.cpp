@@ -1,6 +1,10 @@
 #include "animation/QXObjectAnimation.h"
 #include "animation/controllers/QXMorphController.h"
 #include "behavior/parameters/QXParameter.h"
+#include "behavior/scenes/QXLevel.h"
+#include "behavior/scenes/QXScene.h"
+#include "entities/sprites/RQX2dEntity.h"
+#include "entities/sprites/RQXSprite3D.h"
 #include "export/GeExportContext.h"
 #include "export/GeLog.h"
 #include "export/GeMaterialDesc.h"
@@ -8,6 +12,7 @@
 #include "geometry/material/QXMaterial.h"
 #include "geometry/material/QXTexture.h"
 #include "geometry/mesh/QXMesh.h"
+#include "render/rasterizer/QXRenderStates.h"
 #include "tests/support/RenderEngineTest.h"
 #include "tests/support/TempFolder.h"
 
@@ -132,6 +137,51 @@ TEST_F(GeShareIdentical, EntitiesKeepTheLookOfTheirMeshes)
     EXPECT_NE(entities[2]->GetActiveMesh(), kept);
     EXPECT_NE(entities[3]->GetActiveMesh(), kept) << "its vertices move";
     EXPECT_EQ(Count(QXClassIds::Mesh), 3);
+}
+
+TEST_F(GeShareIdentical, AllWhoShowAMaterialOrTextureKeepIt)
+{
+    QXTexture* textures[] = {MakeTexture("sky", 0xFF102030), MakeTexture("second sky", 0xFF102030)};
+    QXLevel* level = Create<QXLevel>(QXClassIds::Level);
+    context->SetCurrentLevel(level);
+    level->CreateLevelScene();
+    level->GetLevelScene()->SetBackgroundTexture(textures[1]);
+    scene.GetEnvironment().backgroundTexture = textures[1];
+    EXPECT_EQ(scene.ShareIdenticalTextures(), 1);
+    EXPECT_EQ(level->GetLevelScene()->GetBackgroundTexture(), textures[0]);
+    EXPECT_EQ(scene.GetEnvironment().backgroundTexture, textures[0]);
+
+    QXMaterial* materials[] = {MakeMaterial("A"), MakeMaterial("B")};
+    auto* flat = Create<RQX2dEntity>(QXClassIds::Entity2d);
+    flat->SetMaterial2D(materials[1]);
+    auto* sprite = Create<RQXSprite3D>(QXClassIds::Sprite3d);
+    sprite->SetSpriteMaterial(materials[1]);
+    EXPECT_EQ(scene.ShareIdenticalMaterials(), 1);
+    EXPECT_EQ(flat->GetMaterial2D(), materials[0]);
+    EXPECT_EQ(sprite->GetSpriteMaterial(), materials[0]);
+}
+
+TEST_F(GeShareIdentical, LaterStepsFindWhatWasSharedByItsName)
+{
+    const GeMaterialDesc description;
+    scene.CreateMaterial(&description, "dirt", 1);
+    QXMaterial* dirt = scene.CreateMaterial(&description, "more dirt", 2);
+    RQX3dEntity* house = Show("House", 1, nullptr);
+    RQX3dEntity* shed = Show("Shed", 1, nullptr);
+    Show("House_LOD1", 2, nullptr);
+    Show("Shed_LOD1", 3, nullptr);
+    QXMesh* wall = scene.CreateMesh(nullptr, "Wall", 1, false);
+    wall->AddChannel(dirt, true);
+    EXPECT_EQ(scene.ShareIdenticalMaterials(), 1);
+    EXPECT_EQ(scene.ShareIdenticalMeshes(), 1);
+
+    EXPECT_EQ(scene.FindNamedLODGlobal("LOD", 1), 2);
+    EXPECT_EQ(house->MeshCount(), 3);
+    EXPECT_EQ(shed->MeshCount(), 3);
+    EXPECT_EQ(scene.ReadChannelSettings(
+                  folder.Write("channels.txt", "setchannel Wall \"more dirt\" true true zero one").c_str()),
+              1);
+    EXPECT_EQ(wall->GetChannelSourceBlend(0), QXBlendFactor::Zero);
 }
 
 TEST_F(GeShareIdentical, EqualAnimationsShareTheirKeys)
