@@ -20,7 +20,6 @@
 #include "export/GeLog.h"
 #include "export/GeMaterialDesc.h"
 #include "export/GeMeshDesc.h"
-#include "export/GeTextureLayers.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/material/QXTexture.h"
 #include "geometry/mesh/QXMesh.h"
@@ -296,22 +295,6 @@ QXTexture* GeExportContext::FindTextureByName(JxStringRef name) const
     return nullptr;
 }
 
-GeTextureLayers* GeExportContext::AddTextureLayers(const GeTextureLayers& layers)
-{
-    textureLayers.PushBack(std::make_unique<GeTextureLayers>(layers));
-    layersByBase.Insert(GeKeyOf(layers.base), textureLayers.Back().get());
-    return textureLayers.Back().get();
-}
-
-int GeTextureLayers::AddStage(QXMaterial* material, bool active, bool lit)
-{
-    if (!material)
-        return -1;
-    stages.PushBack(
-        {material, active, lit, QXBlendFactor::SourceAlpha, QXBlendFactor::InverseSourceAlpha, -1});
-    return stages.Count() - 1;
-}
-
 // Parameters and attributes
 
 QXParameter* GeExportContext::CreateParameter(const QXGuid& type, const void* value, int size)
@@ -385,7 +368,6 @@ void GeExportContext::Forget(JxArray<QXObject*> objects)
 {
     for (const QXObject* object : objects) {
         meshDescs.Remove(GeKeyOf(object));
-        layersByBase.Remove(GeKeyOf(object));
         formerNames.erase(object);
     }
     std::sort(objects.begin(), objects.end());
@@ -424,11 +406,4 @@ void GeExportContext::Forget(JxArray<QXObject*> objects)
     cleanPointer(currentCharacter);
     cleanPointer(environment.backgroundTexture);
     cleanPointer(environment.startingCamera);
-    for (const std::unique_ptr<GeTextureLayers>& layers : textureLayers) {
-        cleanPointer(layers->base);
-        for (int i = layers->stages.Count() - 1; i >= 0; --i) {
-            if (isGone(layers->stages[i].material))
-                layers->stages.RemoveAt(i);
-        }
-    }
 }

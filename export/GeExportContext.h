@@ -117,8 +117,6 @@ public:
     QXTexture* GetOrCreateTexture(const char* filePath, const char* name, GeSourceKey key);
     /// A texture of its own with the same pictures.
     QXTexture* CopyTexture(QXTexture& texture);
-    /// Keeps a copy.
-    GeTextureLayers* AddTextureLayers(const GeTextureLayers& layers);
 
     // Values for effects and attributes. They are saved with what uses them.
 
@@ -143,6 +141,8 @@ public:
 
     /// Destroys an object made here and forgets it. Null does nothing.
     void DeleteObject(QXObject* object);
+    /// The same for many at once.
+    void DeleteObjects(const JxArray<QXObject*>& objects);
 
     /// Adds what is to be saved: the animation alone or every object, and the level that holds them. Drops
     /// animations without keys first. False for a null list.
@@ -210,7 +210,6 @@ private:
 
     QXTexture* FindTextureByName(JxStringRef name) const;
 
-    void DeleteObjects(const JxArray<QXObject*>& objects);
     /// Drops objects that are going to be destroyed from all lists and maps.
     void Forget(JxArray<QXObject*> objects);
 
@@ -233,8 +232,7 @@ private:
     // The split of meshes by layered materials
     struct GeSplitGroup;
     static void BuildSubMesh(QXMesh& source, QXMesh& target, GeSplitGroup& group);
-    static void ApplyTextureLayers(QXMesh& mesh, const GeTextureLayers& layers,
-                                   const JxArray<int>& channelNumbers);
+    static void ApplyTextureLayers(QXMesh& mesh, const GeMeshDesc& description, const GeSplitGroup& group);
     static void RebuildSubSkin(QXSkin& whole, RQX3dEntity& entity, const RQX3dEntity& wholeEntity,
                                const GeSplitGroup& group);
     static void SplitMorphAnimation(const QXObjectAnimation& source, QXObjectAnimation& target,
@@ -265,8 +263,6 @@ private:
 
     JxHashMap<JxString, QXTexture*> texturesByPath;
     JxArray<std::unique_ptr<GeMeshDesc>> keptMeshDescs;
-    JxArray<std::unique_ptr<GeTextureLayers>> textureLayers;
-    KeyMap<GeTextureLayers> layersByBase; ///< by the base's address
 
     /// Of the objects in whose place one was kept.
     std::unordered_multimap<const QXObject*, JxString> formerNames;

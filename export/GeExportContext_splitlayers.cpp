@@ -9,20 +9,18 @@
 #include "entities/characters/RQXBodyPart.h"
 #include "entities/characters/RQXCharacter.h"
 #include "export/GeExportContext.h"
-#include "export/GeLog.h"
 #include "export/GeMeshDesc.h"
-#include "export/GeTextureLayers.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/QXMesh.h"
 
 #include <algorithm>
-#include <map>
+#include <numeric>
 #include <vector>
 
 /// The faces that become one mesh, and how its vertices are numbered.
 struct GeExportContext::GeSplitGroup
 {
-    const GeTextureLayers* layers = nullptr;
+    int layers = GeFace::NoLayers; ///< of the mesh's description
     std::vector<int> faces;
     std::vector<int> vertices; ///< the whole mesh's vertex for each one of the piece
     std::vector<int> numbers;  ///< the piece's vertex for each one of the whole mesh; -1 when it isn't used
@@ -136,76 +134,30 @@ void GeExportContext::BuildSubMesh(QXMesh& source, QXMesh& target, GeSplitGroup&
     target.BuildFaceNormals();
 }
 
-/// The coordinates of all vertices, also out of a channel of plain numbers.
-static std::vector<JxVec2> ReadCoordinates(const QXMesh& mesh, int channel)
+/// Draws the layers of the group's faces as channels of the mesh.
+void GeExportContext::ApplyTextureLayers(QXMesh& mesh, const GeMeshDesc& description,
+                                         const GeSplitGroup& group)
 {
-    std::vector<JxVec2> coordinates(static_cast<std::size_t>(mesh.GetVertexCount()));
-    const bool isDrawn =
-        channel == QXMesh::BaseChannel || mesh.GetChannelDataType(channel) == QXChannelDataType::UV;
-    for (int i = 0; i < mesh.GetVertexCount(); ++i) {
-        JxVec2& uv = coordinates[static_cast<std::size_t>(i)];
-        float values[4] = {};
-        if (isDrawn) {
-            mesh.GetVertexUV(i, uv.x, uv.y, channel);
-        } else {
-            mesh.GetChannelVertexData(i, channel, values);
-            uv = {values[0], values[1]};
-        }
-    }
-    return coordinates;
-}
-
-/// Draws the layers above the base as channels of the mesh, over the faces that have the base. They take the
-/// places of the drawn channels that are there.
-void GeExportContext::ApplyTextureLayers(QXMesh& mesh, const GeTextureLayers& layers,
-                                         const JxArray<int>& channelNumbers)
-{
-    std::vector<std::uint32_t> corners;
-    for (int face = 0; face < mesh.GetFaceCount(); ++face) {
-        if (mesh.GetFaceMaterial(face) == layers.base) {
-            for (const int corner : CornersOf(mesh, face))
-                corners.push_back(static_cast<std::uint32_t>(corner));
-        }
-    }
-    const int cornerCount = static_cast<int>(corners.size());
-
-    // Stages may ask for coordinates that an earlier stage has replaced.
-    std::map<int, std::vector<JxVec2>> coordinates{{1, ReadCoordinates(mesh, QXMesh::BaseChannel)}};
-    std::vector<int> drawn;
-    for (int channel = 0; channel < mesh.GetChannelCount(); ++channel) {
-        if (const int* number = channelNumbers.GetAt(channel))
-            coordinates.emplace(*number, ReadCoordinates(mesh, channel));
+    const GeTextureLayers* const layers = description.layers.GetAt(group.layers);
+    if (!layers)
+        return;
+    // What is drawn so far lies over other faces.
+    for (int channel = mesh.GetChannelCount() - 1; channel >= 0; --channel) {
         if (mesh.GetChannelDataType(channel) == QXChannelDataType::UV)
-            drawn.push_back(channel);
+            mesh.RemoveChannel(channel);
     }
-    for (int i = 0; i < layers.stages.Count(); ++i) {
-        const GeTextureStage& stage = layers.stages[i];
-        int channel;
-        if (static_cast<std::size_t>(i) < drawn.size()) {
-            channel = drawn[static_cast<std::size_t>(i)];
-            mesh.SetChannelMaterial(channel, stage.material);
-        } else {
-            channel = mesh.AddChannel(stage.material, true);
-        }
+    for (int i = 0; i < layers->stages.Count(); ++i) {
+        const GeTextureStage& stage = layers->stages[i];
+        const int channel = mesh.AddChannel(stage.material, false);
         mesh.ActivateChannel(channel, stage.active);
         mesh.SetChannelLit(channel, stage.lit);
         mesh.SetChannelDestBlend(channel, stage.destBlend);
         mesh.SetChannelSourceBlend(channel, stage.sourceBlend);
-        if (cornerCount != 3 * mesh.GetFaceCount())
-            mesh.SetChannelFaces(channel, cornerCount, corners.data());
-        const auto from = coordinates.find(stage.channel);
-        for (int vertex = 0; from != coordinates.end() && vertex < mesh.GetVertexCount(); ++vertex) {
-            const JxVec2& uv = from->second[static_cast<std::size_t>(vertex)];
+        for (int vertex = 0; vertex < mesh.GetVertexCount(); ++vertex) {
+            const int whole = group.vertices[static_cast<std::size_t>(vertex)];
+            const JxVec4 uv = description.LayerUV(description.vertices[whole], i);
             mesh.SetVertexUV(vertex, uv.x, uv.y, channel);
         }
-    }
-    // A channel that is left over and shows one of the layers would draw it twice.
-    for (int i = static_cast<int>(drawn.size()) - 1; i >= layers.stages.Count(); --i) {
-        const int channel = drawn[static_cast<std::size_t>(i)];
-        const QXMaterial* material = mesh.GetChannelMaterial(channel);
-        const auto shows = [material](const GeTextureStage& stage) { return stage.material == material; };
-        if (material == layers.base || std::any_of(layers.stages.begin(), layers.stages.end(), shows))
-            mesh.RemoveChannel(channel);
     }
 }
 
@@ -348,32 +300,26 @@ void GeExportContext::DistributeSubMeshes(RQX3dEntity& entity, const std::vector
 /// Answers the number of pieces; 0 for a mesh without layered materials.
 int GeExportContext::SplitMesh(QXMesh& mesh)
 {
-    std::vector<GeSplitGroup> parts;
-    for (int i = 0; i < mesh.GetMaterialCount(); ++i) {
-        const GeTextureLayers* const* layers = layersByBase.FindValue(GeKeyOf(mesh.GetMaterial(i)));
-        if (mesh.GetMaterial(i) && layers)
-            parts.push_back({*layers, {}, {}, {}});
-    }
-    if (parts.empty())
+    const GeMeshDesc* const description = FindMeshDesc(GeKeyOf(&mesh));
+    if (!description || description->layers.IsEmpty() ||
+        mesh.GetVertexCount() != description->vertices.Count())
         return 0;
-    const GeMeshDesc* description = FindMeshDesc(GeKeyOf(&mesh));
-    const JxArray<int> channelNumbers = description ? description->channelNumbers : JxArray<int>();
-    if (parts.size() == 1) {
-        ApplyTextureLayers(mesh, *parts[0].layers, channelNumbers);
-        return 1;
-    }
-    if (mesh.ClassId() == QXClassIds::PatchMesh) {
-        // Its faces are made from its patches again wherever the file is loaded.
-        if (log)
-            log->Printf("Not split: patch mesh %s\n", mesh.GetName() ? mesh.GetName() : "");
-        return 0;
-    }
+    // Files draw a channel over the whole mesh, so faces without layers need a mesh without the channels. It
+    // comes last.
+    std::vector<GeSplitGroup> parts(static_cast<std::size_t>(description->layers.Count()) + 1);
     for (int face = 0; face < mesh.GetFaceCount(); ++face) {
-        // Faces without layers stay with the first piece.
-        const auto part = std::find_if(parts.begin(), parts.end(), [&](const GeSplitGroup& group) {
-            return group.layers->base == mesh.GetFaceMaterial(face);
-        });
-        (part != parts.end() ? *part : parts.front()).faces.push_back(face);
+        const int layers = description->builtFaces[face].layers;
+        GeSplitGroup& part =
+            layers != GeFace::NoLayers ? parts[static_cast<std::size_t>(layers)] : parts.back();
+        part.layers = layers;
+        part.faces.push_back(face);
+    }
+    std::erase_if(parts, [](const GeSplitGroup& part) { return part.faces.empty(); });
+    if (parts.size() == 1) {
+        parts[0].vertices.resize(static_cast<std::size_t>(mesh.GetVertexCount()));
+        std::iota(parts[0].vertices.begin(), parts[0].vertices.end(), 0);
+        ApplyTextureLayers(mesh, *description, parts[0]);
+        return 1;
     }
 
     std::vector<QXMesh*> pieces{&mesh};
@@ -391,7 +337,7 @@ int GeExportContext::SplitMesh(QXMesh& mesh)
         return -1;
     for (std::size_t i = 0; i < parts.size(); ++i) {
         BuildSubMesh(*whole, *pieces[i], parts[i]);
-        ApplyTextureLayers(*pieces[i], *parts[i].layers, channelNumbers);
+        ApplyTextureLayers(*pieces[i], *description, parts[i]);
     }
     engineContext->DestroyObject(whole);
 

@@ -10,9 +10,22 @@ void GeMeshDesc::AddUV(const JxVec4& values, int channel)
     uvs[channel].PushBack(values);
 }
 
-void GeMeshDesc::AddFace(int a, int b, int c, QXMaterial* material)
+void GeMeshDesc::AddFace(int a, int b, int c, QXMaterial* material, int faceLayers)
 {
-    faces.PushBack({{a, b, c}, material});
+    faces.PushBack({{a, b, c}, faceLayers, material});
+}
+
+int GeMeshDesc::AddLayers(const GeTextureLayers& faceLayers)
+{
+    const auto found = std::find_if(layers.begin(), layers.end(), [&](const GeTextureLayers& known) {
+        return known.base == faceLayers.base &&
+               std::equal(known.stages.begin(), known.stages.end(), faceLayers.stages.begin(),
+                          faceLayers.stages.end());
+    });
+    const auto index = static_cast<int>(found - layers.begin());
+    if (found == layers.end())
+        layers.PushBack(faceLayers);
+    return index;
 }
 
 void GeMeshDesc::AddNormalFace(int a, int b, int c)
@@ -75,6 +88,12 @@ JxColor GeMeshDesc::VertexColor(const GeVertex& vertex) const
 JxVec4 GeMeshDesc::VertexUV(const GeVertex& vertex, int channel) const
 {
     return channel < activeChannels ? uvs[channel][vertex.uvIndex[channel]] : JxVec4{};
+}
+
+JxVec4 GeMeshDesc::LayerUV(const GeVertex& vertex, int layer) const
+{
+    // Those that found no room lie as the faces' own images do.
+    return VertexUV(vertex, layer < layerChannels ? activeChannels - layerChannels + layer : 0);
 }
 
 static bool AreBelow(const GeCorners& indexes, int count)
@@ -182,7 +201,11 @@ private:
         for (int channel = 0; channel < mesh.activeChannels; ++channel) {
             const JxVec4 first = mesh.VertexUV(a, channel);
             const JxVec4 second = mesh.VertexUV(b, channel);
-            if (first.x != second.x || first.y != second.y)
+            // Texture coordinates have two numbers, plain data up to four.
+            const int* const dimension = mesh.channelDimensions.GetAt(channel - 1);
+            const int count = dimension != nullptr ? *dimension : 0;
+            if (first.x != second.x || first.y != second.y || (count > 2 && first.z != second.z) ||
+                (count > 3 && first.w != second.w))
                 return false;
         }
         return true;

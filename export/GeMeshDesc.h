@@ -1,5 +1,6 @@
 #pragma once
 
+#include "export/GeTextureLayers.h"
 #include "geometry/mesh/MeshTypes.h"
 #include "mathlib/containers/JxArray.h"
 #include "mathlib/containers/JxString.h"
@@ -16,7 +17,11 @@ using GeCorners = std::array<int, 3>;
 
 struct GeFace
 {
+    /// In place of an index: nothing lies over the material.
+    static constexpr int NoLayers = -1;
+
     GeCorners corners{};
+    int layers = NoLayers; ///< index in the description's list
     QXMaterial* material = nullptr;
 };
 
@@ -72,7 +77,9 @@ public:
     void AddUV(float u, float v, int channel) { AddUV(JxVec4{u, v, 0.0f, 0.0f}, channel); }
     void AddUV(const JxVec4& values, int channel);
 
-    void AddFace(int a, int b, int c, QXMaterial* material);
+    void AddFace(int a, int b, int c, QXMaterial* material, int layers = GeFace::NoLayers);
+    /// The index under which faces name these layers. Equal ones have one index.
+    int AddLayers(const GeTextureLayers& faceLayers);
 
     // Which value each corner of the next face has. A list that doesn't fit the faces or the values is
     // dropped: every point then has the value of its own index.
@@ -108,6 +115,8 @@ public:
     JxColor VertexColor(const GeVertex& vertex) const;
     /// 0 without coordinates.
     JxVec4 VertexUV(const GeVertex& vertex, int channel) const;
+    /// Where the layer lies at the vertex.
+    JxVec4 LayerUV(const GeVertex& vertex, int layer) const;
     /// Whether the built vertices have normals.
     bool HasVertexNormals() const { return !vertices.IsEmpty() && vertices[0].normalIndex != GeVertex::None; }
 
@@ -128,7 +137,10 @@ public:
 
     JxArray<QXMaterial*> channelMaterials; ///< of channel 1 and those behind it; null for plain numbers
     JxArray<int> channelDimensions;        ///< 0 for channels with a material
-    JxArray<int> channelNumbers;           ///< those that materials know the channels by, where there are any
+
+    JxArray<GeTextureLayers> layers; ///< until the mesh is cut into one for each of them
+    /// The last channels of coordinates belong to the layers, one to each from the lowest, not to the mesh.
+    int layerChannels = 0;
 
     JxArray<JxString> blendShapeNames;
     JxArray<GeBlendShape> blendShapes;

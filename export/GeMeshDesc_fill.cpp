@@ -18,7 +18,7 @@ static void FillGeometry(const GeMeshDesc& description, QXMesh& mesh)
 
     mesh.SetFaceCount(description.builtFaces.Count());
     for (int i = 0; i < description.builtFaces.Count(); ++i) {
-        const auto& [corners, material] = description.builtFaces[i];
+        const auto& [corners, layers, material] = description.builtFaces[i];
         mesh.SetFaceVertexIndices(i, corners[0], corners[1], corners[2]);
         mesh.SetFaceMaterial(i, material);
     }
@@ -74,7 +74,7 @@ void GeMeshDesc::FillMesh(QXMesh& mesh) const
         mesh.SetLitMode(QXLitMode::Prelit);
     FillGeometry(*this, mesh);
     // Channels whose number doesn't agree with that of the coordinates can't be told apart.
-    if (channelMaterials.Count() == activeChannels - 1) {
+    if (channelMaterials.Count() == activeChannels - 1 - layerChannels) {
         for (int i = 0; i < channelMaterials.Count(); ++i)
             AddChannel(*this, mesh, i);
     }

@@ -14,12 +14,11 @@ struct GeTextureStage
     bool lit = true;
     std::uint32_t sourceBlend = 5; ///< source alpha
     std::uint32_t destBlend = 6;   ///< inverse source alpha
-    /// Of texture coordinates, by its number in the description of the mesh: 1 for those of the vertices. -1
-    /// keeps the coordinates that are there.
-    int channel = -1;
+
+    friend bool operator==(const GeTextureStage&, const GeTextureStage&) = default;
 };
 
-/// A material of several layers, kept until the meshes that use it are split.
+/// A material of several layers, the lowest first.
 struct GeTextureLayers
 {
     /// Answers the stage's index; -1, and nothing is added, without a material.

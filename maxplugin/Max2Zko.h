@@ -15,8 +15,9 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
-#include <utility>
+#include <vector>
 
 class BitmapTexture;
 class Dialog;
@@ -43,6 +44,8 @@ struct ResolvedMaterial
 {
     Material* material = nullptr;
     GeSourceKey key = 0;
+    int mapChannel = 1;                   ///< of the host's, which places the image
+    const BitmapTexture* image = nullptr; ///< with its tiling and crop; null where neither applies
 };
 
 /// The part of a shell material that the viewports show; null when there is none.
@@ -51,8 +54,16 @@ Material* ShownByShell(const Material& shell);
 /// The image in one of the material's slots; null when the slot holds none.
 const BitmapTexture* ImageMap(const Material& material, int index);
 
-/// Whether the material has no look of its own but the light that falls on others.
-bool IsLightmapAlone(const Material& material);
+/// What an engine mesh was made of: nodes that agree in it share the mesh.
+struct InstanceRecord
+{
+    InstanceRecord(const Node& node, const HostObject* object);
+    friend auto operator<=>(const InstanceRecord&, const InstanceRecord&) = default;
+
+    const HostObject* object; ///< evaluated
+    const Material* material;
+    std::array<std::uint32_t, 12> offset; ///< the bits of the object offset's matrix
+};
 
 /// The exporter: turns the host's open scene into a scene file. ExportScene drives; everything else works
 /// for it, on the state of the running export that stands at the end. The bodies stand by subject
@@ -162,20 +173,23 @@ public:
     /// Coordinates that lay the whole texture over the two triangles of a square, for the corners in the
     /// engine's order.
     static std::array<TextureCoordinates, 3> FaceMapCoordinates(const Face& face);
-    /// False when the material has no diffuse bitmap.
-    static bool ReadTextureTransform(const Material* material, TextureTransform& transform);
-    static void ApplyTextureTransform(TextureCoordinates& coordinates, const TextureTransform& transform,
-                                      bool apply);
-    void AddInstanceRecord(const HostObject* object, const Material* material, QXMesh* mesh);
-    QXMesh* FindInstanceMesh(const HostObject* object, const Material* material) const;
+    /// Nothing without an image.
+    static std::optional<TextureTransform> ReadTextureTransform(const BitmapTexture* image);
+    static void ApplyTextureTransform(TextureCoordinates& coordinates,
+                                      const std::optional<TextureTransform>& transform);
+    void AddInstanceRecord(const Node& node, const HostObject* object, QXMesh* mesh);
+    /// The mesh of a node that shows the same object with the same material and pivot.
+    QXMesh* FindInstanceMesh(const Node& node, const HostObject* object) const;
 
     // Materials.
 
     void ConvertSceneMaterials();
     /// Null for materials that only hold others.
     QXMaterial* ConvertMaterial(Material& material);
-    /// Channel 0 stands for the face's own coordinates.
+    /// With channel 0 what the face itself shows, with a map channel what that one lays over it.
     ResolvedMaterial ResolveMaterial(Material* material, int faceMaterialId, int channel) const;
+    /// What lies over the face's own material where meshes are cut by layered materials, the lowest first.
+    std::vector<ResolvedMaterial> ResolveLayers(Material* material, int faceMaterialId) const;
     /// The texture in one of the material's slots, and how strong it is; null when it holds no bitmap.
     QXTexture* MapTexture(StandardMaterial& material, int map, float& amount);
 
@@ -249,11 +263,10 @@ public:
     JxArray<QXGroup*> groupStack; ///< groups around the node that is converted, the innermost last
     JxHashMap<const Node*, RQX3dEntity*> aimTargets; ///< of lights and cameras
     SceneMaterialTable sceneMaterials;
-    /// Meshes made so far, by evaluated object and node material, so that instances share theirs.
-    std::map<std::pair<const HostObject*, const Material*>, QXMesh*> instances;
+    /// Meshes made so far, so that instances share theirs.
+    std::map<InstanceRecord, QXMesh*> instances;
     JxHashMap<JxString, Material*> textureNameMap; ///< image file to the first material that shows it
-    /// Textures that opacity maps were applied to, and the copies that got the alpha.
-    JxHashMap<QXTexture*, JxArray<QXTexture*>> maskedTextures;
+    JxHashMap<QXTexture*, JxArray<QXTexture*>> changedTextures; ///< with their copies that have other pixels
 
 private:
     // The steps of an export, in their order.
@@ -285,12 +298,18 @@ private:
 
     class MeshDescriber;
     class PatchWriter;
+    static constexpr int NoSlot = -1;
+    /// The slot whose image the material shows.
+    int ShownSlot(const Material& material) const;
+    /// The part of a material that applies; null for materials without parts.
+    Material* PartForFace(const Material& material, int faceMaterialId, int channel) const;
     ResolvedMaterial ResolveStandardMaterial(StandardMaterial& material, int channel) const;
 
     // Parts of ConvertMaterial.
-    GeTextureLayers ConvertSubMaterials(const Material& material);
+    void ConvertSubMaterials(const Material& material);
     /// Answers whether the alpha comes from an opacity map.
     bool DescribeMaps(StandardMaterial& material, GeMaterialDesc& description);
+    void DescribeReflection(StandardMaterial& material, GeMaterialDesc& description);
     void DescribeLightmapShader(StandardMaterial& material, const LightmapShaderParams& shader,
                                 GeMaterialDesc& description);
     /// Makes the material that lays light over the given one.
@@ -298,10 +317,14 @@ private:
                                     const char* name);
     /// Looks for the file in the host's map folders.
     QXTexture* FileTexture(const std::string& file, GeSourceKey key);
-    /// The texture with alpha from the material's opacity map; itself when there is nothing to change.
+    /// The texture with alpha from the material's opacity map. Null for a plain colour whose mask is missing.
     QXTexture* MaskTexture(const StandardMaterial& material, QXTexture& texture);
-    /// Deletes textures that no material shows without opacity map.
-    void DropUnmaskedTextures();
+    /// The texture as strong as it reflects, with its alpha or with none.
+    QXTexture* DimTexture(QXTexture& texture, float strength, bool keepsAlpha);
+    /// A texture with these pixels (alpha, red, green and blue): the given one if it has them, else a copy.
+    QXTexture* TextureWithPixels(QXTexture& texture, const std::vector<std::uint32_t>& pixels);
+    /// Deletes textures of which only copies are shown.
+    void DropReplacedTextures();
 
     std::string reportBuffer;    ///< of all exports made with this object
     std::size_t reportStart = 0; ///< where the last export's begins

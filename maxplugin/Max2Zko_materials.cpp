@@ -32,6 +32,13 @@ bool IsKnownClass(const Material& material)
     return false;
 }
 
+/// Whether the material has no look of its own but the light that falls on others.
+bool IsLightmapAlone(const Material& material)
+{
+    return material.Class() == StandardMaterialClass && !material.IsMapOn(StandardMap::Diffuse) &&
+           material.IsMapOn(StandardMap::SelfIllumination);
+}
+
 void BlendByAlpha(GeMaterialDesc& description)
 {
     description.alphaBlend = true;
@@ -72,7 +79,7 @@ void Max2Zko::ConvertSceneMaterials()
     }
     for (Material* material : sceneMaterials)
         ConvertMaterial(*material);
-    DropUnmaskedTextures();
+    DropReplacedTextures();
 }
 
 QXMaterial* Max2Zko::ConvertMaterial(Material& material)
@@ -93,25 +100,19 @@ QXMaterial* Max2Zko::ConvertMaterial(Material& material)
             hasMask = DescribeMaps(standard, description);
     }
 
-    const GeTextureLayers layers = ConvertSubMaterials(material);
-    if (material.Class() == MultiMaterialClass)
+    ConvertSubMaterials(material);
+    if (material.Class() == MultiMaterialClass || material.Class() == CompositeMaterialClass)
         return nullptr;
-    if (material.Class() == CompositeMaterialClass) {
-        if (layers.base)
-            exportContext->AddTextureLayers(layers);
-        return nullptr;
-    }
 
     QXMaterial* converted = exportContext->CreateMaterial(&description, name, GeKeyOf(&material));
     converted->SetTextureMinFilter(QXFilterMode::LinearMipLinear);
     if (QXTexture* texture = converted->GetTexture())
         texture->SetMipmapped(true);
-    TextureTransform transform;
-    if (ReadTextureTransform(&material, transform)) {
-        if (transform.mirrorU && transform.mirrorV)
+    if (const auto transform = ReadTextureTransform(ImageMap(material, ShownSlot(material)))) {
+        if (transform->mirrorU && transform->mirrorV)
             converted->SetTextureAddressMode(QXAddressMode::Mirror);
-        if (transform.cropOn && (transform.uOffset != 0.0f || transform.uTiling != 1.0f ||
-                                 transform.vOffset != 0.0f || transform.vTiling != 1.0f))
+        if (transform->cropOn && (transform->uOffset != 0.0f || transform->uTiling != 1.0f ||
+                                  transform->vOffset != 0.0f || transform->vTiling != 1.0f))
             Report(ReportLevel::Steps,
                    "\r\nCropping and (tiling or mirroring) are used on this texture\r\n and may generate "
                    "incorrect results in Quillmar\r\n");
@@ -128,7 +129,7 @@ QXMaterial* Max2Zko::ConvertMaterial(Material& material)
     return converted;
 }
 
-GeTextureLayers Max2Zko::ConvertSubMaterials(const Material& material)
+void Max2Zko::ConvertSubMaterials(const Material& material)
 {
     if (material.Class() == ShellMaterialClass && material.SubMaterialCount() > 1) {
         Material* baked = material.SubMaterial(1);
@@ -136,66 +137,13 @@ GeTextureLayers Max2Zko::ConvertSubMaterials(const Material& material)
         if (baked && showsBaked && !IsLightmapAlone(*baked))
             ConvertMaterial(*baked);
     }
-    GeTextureLayers layers;
     for (int i = 0; i < material.SubMaterialCount(); i++) {
-        Material* part = material.SubMaterial(i);
-        QXMaterial* converted = part ? ConvertMaterial(*part) : nullptr;
-        if (i == 0) {
-            layers.base = converted;
-        } else if (converted) {
-            layers.AddStage(converted, true, true);
-            const TextureMap* map = part->Map(StandardMap::Diffuse);
-            if (map && map->explicitCoordinates)
-                layers.stages.Back().channel = map->mapChannel;
-        }
+        if (Material* part = material.SubMaterial(i))
+            ConvertMaterial(*part);
     }
-    return layers;
 }
 
 // Maps
-
-const BitmapTexture* ImageMap(const Material& material, int index)
-{
-    const TextureMap* map = material.Map(index);
-    return map && map->Class() == BitmapTextureClass ? static_cast<const BitmapTexture*>(map) : nullptr;
-}
-
-bool IsLightmapAlone(const Material& material)
-{
-    return material.Class() == StandardMaterialClass && !material.IsMapOn(StandardMap::Diffuse) &&
-           material.IsMapOn(StandardMap::SelfIllumination);
-}
-
-QXTexture* Max2Zko::FileTexture(const std::string& file, GeSourceKey key)
-{
-    return exportContext->GetOrCreateTexture(BMMGetFullFilename(file).c_str(), nullptr, key);
-}
-
-QXTexture* Max2Zko::MapTexture(StandardMaterial& material, int index, float& amount)
-{
-    amount = material.MapAmount(index);
-    const BitmapTexture* map = ImageMap(material, index);
-    if (!map)
-        return nullptr;
-    const char* file = map->file.name.c_str();
-    QXTexture* texture = FileTexture(map->file.name, GeKeyOf(map));
-    if (!map->bitmap) {
-        Report(ReportLevel::Steps, "\r\n%s : file not found...\r\n", file);
-        return texture;
-    }
-    const int width = map->bitmap->Width();
-    const int height = map->bitmap->Height();
-    if (!QXIsPowerOfTwo(width) || !QXIsPowerOfTwo(height))
-        Report(
-            ReportLevel::Steps,
-            "\r\nWarning %s :w:%d - h:%d\r\nThe width and height of the bitmap must be a power of 2 (2,4,8 "
-            "... 256,512)\r\n",
-            file, width, height);
-    // The host reads more kinds of files than the engine.
-    if (!texture || texture->SlotCount() == 0)
-        ReportPartNotConverted("image", map->file.name);
-    return texture;
-}
 
 bool Max2Zko::DescribeMaps(StandardMaterial& material, GeMaterialDesc& description)
 {
@@ -206,38 +154,60 @@ bool Max2Zko::DescribeMaps(StandardMaterial& material, GeMaterialDesc& descripti
         description.mainTexture = MapTexture(material, StandardMap::SelfIllumination, amount);
         AddLightmapMaterial(material, description, (material.name + "_Lightmap").c_str());
     }
-    const int mainMap = hasDiffuse ? StandardMap::Diffuse : StandardMap::SelfIllumination;
-    if (hasDiffuse || hasLight)
-        description.mainTexture = MapTexture(material, mainMap, amount);
+    if (const int shown = ShownSlot(material); shown != NoSlot)
+        description.mainTexture = MapTexture(material, shown, amount);
 
-    const bool hasMask =
-        options.exportAlphaMap && description.mainTexture && material.IsMapOn(StandardMap::Opacity);
-    if (hasMask) {
+    const bool isMasked = options.exportAlphaMap && material.IsMapOn(StandardMap::Opacity);
+    if (isMasked && description.mainTexture)
         description.mainTexture = MaskTexture(material, *description.mainTexture);
+    const bool hasMask = isMasked && description.mainTexture;
+    if (hasMask) {
         description.diffuse.a = 1.0f;
         BlendByAlpha(description);
     }
 
-    const auto set = [&](const char* name, QXParameter* value) {
-        description.SetEffectParameter(name, value);
-    };
-    GeExportContext& scene = *exportContext;
     if (material.IsMapOn(StandardMap::Bump)) {
+        GeExportContext& scene = *exportContext;
         description.effect.effectName = "Environment Bump Map";
         const QXTexture* bumps = MapTexture(material, StandardMap::Bump, amount);
+        const auto set = [&](const char* name, QXParameter* value) {
+            description.SetEffectParameter(name, value);
+        };
         set("Bump Texture", scene.CreateObjectParameter(bumps, QXClassIds::Texture));
         set("Amplitude", scene.CreateFloatParameter(amount));
         set("EnvMap Combine", scene.CreateStringParameter("Add"));
         set("EnvMap TexGen", scene.CreateStringParameter("Chrome"));
     }
-    if (material.IsMapOn(StandardMap::Reflection)) {
+    if (material.IsMapOn(StandardMap::Reflection))
+        DescribeReflection(material, description);
+    return hasMask;
+}
+
+void Max2Zko::DescribeReflection(StandardMaterial& material, GeMaterialDesc& description)
+{
+    float amount = 0;
+    QXTexture* reflection = MapTexture(material, StandardMap::Reflection, amount);
+    if (!reflection && !description.mainTexture)
+        return;
+    // The engine adds all of one image to the other, also its alpha.
+    const bool keepsAlpha = !description.mainTexture || !description.alphaBlend;
+    if (reflection)
+        reflection = DimTexture(*reflection, amount, keepsAlpha);
+    const auto set = [&](const char* name, QXParameter* value) {
+        description.SetEffectParameter(name, value);
+    };
+    GeExportContext& scene = *exportContext;
+    if (description.mainTexture) {
         description.effect.effectName = "Combine 2 Textures";
-        const QXTexture* reflection = MapTexture(material, StandardMap::Reflection, amount);
         set("Texture 1", scene.CreateObjectParameter(reflection, QXClassIds::Texture));
         set("Combine", scene.CreateStringParameter("Add"));
-        set("TexGen", scene.CreateStringParameter("Chrome"));
+    } else {
+        // Only images have effects, so the reflection becomes the image of a plain colour.
+        description.effect.effectName = "TexGen with referential";
+        description.mainTexture = reflection;
+        description.textureBlendMode = QXTextureBlendMode::Add;
     }
-    return hasMask;
+    set("TexGen", scene.CreateStringParameter("Chrome"));
 }
 
 QXMaterial* Max2Zko::AddLightmapMaterial(const StandardMaterial& material, const GeMaterialDesc& description,

@@ -3,10 +3,10 @@
 #include "entities/RQX3dEntity.h"
 #include "export/GeExportContext.h"
 #include "export/GeMeshDesc.h"
+#include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/QXMesh.h"
 #include "maxplugin/ExtendedChannel.h"
 #include "maxplugin/HostAxes.h"
-#include "maxplugin/LightmapShaderParams.h"
 #include "maxplugin/MeshCorners.h"
 #include "platform/host/HostClassIds.h"
 #include "platform/host/HostGeometry.h"
@@ -14,28 +14,21 @@
 #include "platform/host/HostModifiers.h"
 #include "platform/host/HostScene.h"
 
+#include <algorithm>
+#include <bit>
 #include <cmath>
+#include <utility>
 
 namespace {
 constexpr int FirstFurtherChannel = 2; // of the host's mesh
 constexpr int MostFurtherChannels = 7;
 constexpr int VertexWeights = 1; // channel of the vertex data
 
-/// The sub-material for a face, or the material itself when it has none.
-Material* PartForFace(Material* material, int faceMaterialId)
+/// Which of the channel's vertices a corner has. Without faces they are numbered like those of another list.
+std::uint32_t IndexIn(const MapChannel& channel, std::size_t face, std::size_t corner,
+                      std::uint32_t otherwise)
 {
-    const int count = material != nullptr ? material->SubMaterialCount() : 0;
-    if (count == 0)
-        return material;
-    Material* part = material->SubMaterial(
-        static_cast<int>(static_cast<unsigned>(faceMaterialId) % static_cast<unsigned>(count)));
-    return part != nullptr ? part : material;
-}
-
-/// The map whose image the material shows.
-const TextureMap* ShownMap(const Material& material)
-{
-    return material.Map(IsLightmapAlone(material) ? StandardMap::SelfIllumination : StandardMap::Diffuse);
+    return face < channel.faces.size() ? channel.faces[face][corner] : otherwise;
 }
 
 /// Which of the vertex's normals the face has there; -1 for the face's own.
@@ -53,12 +46,6 @@ int FindNormal(const Face& face, const RenderVertex& vertex)
     }
     return found;
 }
-
-bool IsStandardWithLightmap(const Material& material)
-{
-    return material.Class() == StandardMaterialClass && material.IsMapOn(StandardMap::Diffuse) &&
-           material.IsMapOn(StandardMap::SelfIllumination);
-}
 } // namespace
 
 /// Builds the description of one mesh. Everything of a corner stands in the order 0, 2, 1: the engine's axes
@@ -73,34 +60,40 @@ public:
     void AddPoints(const Mesh& mesh);
     void AddFaces(const Mesh& mesh);
     void AddFurtherChannels(const Mesh& mesh);
+    void AddLayerChannels(const Mesh& mesh);
     void AddColors(const Mesh& mesh);
     void AddNormals(Mesh& mesh);
     /// For a mesh that may bend: corners that have one normal as long as it's flat won't have it then.
     void AddNormalSources(const Mesh& mesh);
 
 private:
-    /// What applies to all faces of one material id.
-    struct FaceMaterial
+    /// A material on faces, and where its image lies.
+    struct Surface
     {
-        Material* host = nullptr;
-        QXMaterial* engine = nullptr;
-        Material* layer = nullptr; ///< the part of a shell that lies over the other
-        bool coordinatesFromLayer = false;
-        TextureTransform transform;
-        bool hasTransform = false;
+        QXMaterial* material = nullptr;
+        const MapChannel* coordinates = nullptr; ///< null: all corners are at (0, 0)
+        std::optional<TextureTransform> transform;
+        bool isFaceMapped = false;
+    };
+    /// What applies to all faces of one material id.
+    struct FaceSurfaces
+    {
+        Surface own;
+        std::vector<Surface> layers;
+        int layersIndex = GeFace::NoLayers;
     };
 
-    FaceMaterial ResolveFace(int materialId);
-    /// The channel that the face's image reads; null when its corners are all (0, 0).
-    const MapChannel* CoordinateChannel(const Mesh& mesh, const FaceMaterial& material, int materialId) const;
-    bool AddMaterialChannel(const Mesh& mesh, int hostChannel, int channel, const ResolvedMaterial& material);
+    Surface ReadSurface(const Mesh& mesh, const ResolvedMaterial& material) const;
+    const FaceSurfaces& SurfacesOf(const Mesh& mesh, int materialId);
+    void AddCoordinates(const Mesh& mesh, int face, const Surface& surface, int channel);
+    bool AddMaterialChannel(const Mesh& mesh, const ResolvedMaterial& material, int channel);
     bool AddExtendedChannel(const Mesh& mesh, int hostChannel, int channel, const std::string* property);
 
     Max2Zko& exporter;
     Node& node;
     GeMeshDesc& description;
     Matrix3 offset;
-    bool hasLightmap = true;
+    std::map<int, FaceSurfaces> surfaces; ///< by material id
 };
 
 void Max2Zko::MeshDescriber::AddPoints(const Mesh& mesh)
@@ -110,42 +103,48 @@ void Max2Zko::MeshDescriber::AddPoints(const Mesh& mesh)
         description.points.PushBack(SwapAxes(vertex * offset));
 }
 
-Max2Zko::MeshDescriber::FaceMaterial Max2Zko::MeshDescriber::ResolveFace(int materialId)
+Max2Zko::MeshDescriber::Surface Max2Zko::MeshDescriber::ReadSurface(const Mesh& mesh,
+                                                                    const ResolvedMaterial& material) const
 {
-    FaceMaterial face;
-    ResolvedMaterial resolved = exporter.ResolveMaterial(node.material, materialId, 0);
-    face.host = resolved.material;
-    if (node.material != nullptr && node.material->Class() == ShellMaterialClass) {
-        if (exporter.options.shellMaterialExportBoth) {
-            face.layer = node.material->SubMaterial(0);
-        } else {
-            face.layer = ShownByShell(*node.material);
-            face.coordinatesFromLayer = true;
-            hasLightmap = face.layer != nullptr &&
-                          (IsStandardWithLightmap(*face.layer) || ReadLightmapShader(*face.layer));
-        }
-        if (face.layer != nullptr)
-            resolved.key = exporter.ResolveMaterial(face.layer, materialId, 0).key;
-    }
-    face.engine = exporter.exportContext->FindMaterial(resolved.key);
-    face.hasTransform = ReadTextureTransform(face.host, face.transform);
-    return face;
+    return {exporter.exportContext->FindMaterial(material.key), mesh.Map(material.mapChannel),
+            ReadTextureTransform(material.image),
+            material.material != nullptr &&
+                (material.material->Requirements() & MaterialRequirements::FaceMap) != 0};
 }
 
-const MapChannel* Max2Zko::MeshDescriber::CoordinateChannel(const Mesh& mesh, const FaceMaterial& material,
-                                                            int materialId) const
+const Max2Zko::MeshDescriber::FaceSurfaces& Max2Zko::MeshDescriber::SurfacesOf(const Mesh& mesh,
+                                                                               int materialId)
 {
-    const MapChannel* standard = mesh.Map(MapChannelNumber::DefaultCoordinates);
-    if (standard == nullptr || standard->vertices.empty())
-        return nullptr;
-    if (material.coordinatesFromLayer && material.layer != nullptr) {
-        const TextureMap* map = ShownMap(*PartForFace(material.layer, materialId));
-        return map != nullptr && map->explicitCoordinates ? mesh.Map(map->mapChannel) : nullptr;
+    const auto [entry, isNew] = surfaces.try_emplace(materialId);
+    FaceSurfaces& found = entry->second;
+    if (!isNew)
+        return found;
+    found.own = ReadSurface(mesh, exporter.ResolveMaterial(node.material, materialId, 0));
+    GeTextureLayers layers;
+    layers.base = found.own.material;
+    for (const ResolvedMaterial& layer : exporter.ResolveLayers(node.material, materialId)) {
+        found.layers.push_back(ReadSurface(mesh, layer));
+        layers.AddStage(found.layers.back().material, true, true);
     }
-    const Material* shown =
-        material.layer != nullptr ? PartForFace(material.layer, materialId) : material.host;
-    const TextureMap* map = shown != nullptr ? ShownMap(*shown) : nullptr;
-    return map != nullptr ? mesh.Map(map->mapChannel) : standard;
+    if (!layers.stages.IsEmpty())
+        found.layersIndex = description.AddLayers(layers);
+    description.layerChannels =
+        std::max(description.layerChannels, std::min(layers.stages.Count(), MostFurtherChannels));
+    return found;
+}
+
+void Max2Zko::MeshDescriber::AddCoordinates(const Mesh& mesh, int face, const Surface& surface, int channel)
+{
+    std::array<TextureCoordinates, 3> corners{};
+    if (surface.isFaceMapped)
+        corners = FaceMapCoordinates(mesh.faces[static_cast<std::size_t>(face)]);
+    else if (surface.coordinates != nullptr)
+        corners = ReadCorners(*surface.coordinates, face);
+    for (TextureCoordinates& corner : corners) {
+        ApplyTextureTransform(corner, surface.transform);
+        description.AddUV(corner.u, corner.v, channel);
+    }
+    description.AddChannelFace(3 * face, 3 * face + 1, 3 * face + 2, channel);
 }
 
 void Max2Zko::MeshDescriber::AddFaces(const Mesh& mesh)
@@ -153,34 +152,13 @@ void Max2Zko::MeshDescriber::AddFaces(const Mesh& mesh)
     description.faces.Reserve(mesh.FaceCount());
     description.uvs[0].Reserve(3 * mesh.FaceCount());
     description.uvFaces[0].Reserve(mesh.FaceCount());
-
-    FaceMaterial material;
-    const MapChannel* coordinates = nullptr;
-    bool isFaceMapped = false;
-    int lastId = -1;
     for (int f = 0; f < mesh.FaceCount(); ++f) {
         const Face& face = mesh.faces[static_cast<std::size_t>(f)];
-        if (f == 0 || face.materialId != lastId) {
-            lastId = face.materialId;
-            material = ResolveFace(lastId);
-            coordinates = CoordinateChannel(mesh, material, lastId);
-            isFaceMapped = material.host != nullptr &&
-                           (material.host->Requirements() & MaterialRequirements::FaceMap) != 0;
-        }
+        const FaceSurfaces& shown = SurfacesOf(mesh, face.materialId);
         const FaceCorners& vertices = face.vertices;
         description.AddFace(static_cast<int>(vertices[0]), static_cast<int>(vertices[2]),
-                            static_cast<int>(vertices[1]), material.engine);
-
-        std::array<TextureCoordinates, 3> corners{};
-        if (isFaceMapped)
-            corners = FaceMapCoordinates(face);
-        else if (coordinates != nullptr)
-            corners = ReadCorners(*coordinates, f);
-        for (TextureCoordinates& corner : corners) {
-            ApplyTextureTransform(corner, material.transform, material.hasTransform);
-            description.AddUV(corner.u, corner.v, 0);
-        }
-        description.AddChannelFace(3 * f, 3 * f + 1, 3 * f + 2, 0);
+                            static_cast<int>(vertices[1]), shown.own.material, shown.layersIndex);
+        AddCoordinates(mesh, f, shown.own, 0);
     }
 }
 
@@ -189,8 +167,8 @@ void Max2Zko::MeshDescriber::AddFurtherChannels(const Mesh& mesh)
     if (mesh.faces.empty())
         return;
     int made = 0;
-    for (int channel = FirstFurtherChannel; channel < mesh.ChannelCount() && made < MostFurtherChannels;
-         ++channel) {
+    const int most = MostFurtherChannels - description.layerChannels;
+    for (int channel = FirstFurtherChannel; channel < mesh.ChannelCount() && made < most; ++channel) {
         const MapChannel* map = mesh.Map(channel);
         if (map == nullptr || map->vertices.empty())
             continue;
@@ -204,34 +182,34 @@ void Max2Zko::MeshDescriber::AddFurtherChannels(const Mesh& mesh)
         else if (material.material == nullptr)
             added = exporter.options.forceAllUVs && AddExtendedChannel(mesh, channel, made + 1, nullptr);
         else
-            added = (exporter.options.forceAllUVs || hasLightmap) &&
-                    AddMaterialChannel(mesh, channel, made + 1, material);
-        if (added) {
-            description.channelNumbers.PushBack(channel);
-            ++made;
-        }
+            added = AddMaterialChannel(mesh, material, made + 1);
+        made += added ? 1 : 0;
     }
 }
 
-bool Max2Zko::MeshDescriber::AddMaterialChannel(const Mesh& mesh, int hostChannel, int channel,
-                                                const ResolvedMaterial& material)
+bool Max2Zko::MeshDescriber::AddMaterialChannel(const Mesh& mesh, const ResolvedMaterial& material,
+                                                int channel)
 {
-    QXMaterial* engineMaterial = exporter.exportContext->FindMaterial(material.key);
-    if (engineMaterial == nullptr)
+    Surface surface = ReadSurface(mesh, material);
+    if (surface.material == nullptr)
         return false;
-    description.AddMaterialChannel(engineMaterial);
-    TextureTransform transform;
-    const bool hasTransform = ReadTextureTransform(material.material, transform);
-    const MapChannel& map = *mesh.Map(hostChannel);
-    for (int f = 0; f < mesh.FaceCount(); ++f) {
-        std::array<TextureCoordinates, 3> corners = ReadCorners(map, f);
-        for (TextureCoordinates& corner : corners) {
-            ApplyTextureTransform(corner, transform, hasTransform);
-            description.AddUV(corner.u, corner.v, channel);
-        }
-        description.AddChannelFace(3 * f, 3 * f + 1, 3 * f + 2, channel);
-    }
+    surface.isFaceMapped = false; // that is said of what the faces themselves show
+    description.AddMaterialChannel(surface.material);
+    for (int f = 0; f < mesh.FaceCount(); ++f)
+        AddCoordinates(mesh, f, surface, channel);
     return true;
+}
+
+void Max2Zko::MeshDescriber::AddLayerChannels(const Mesh& mesh)
+{
+    const int first = description.channelMaterials.Count() + 1;
+    for (int layer = 0; layer < description.layerChannels; ++layer) {
+        for (int f = 0; f < mesh.FaceCount(); ++f) {
+            const auto& layers = SurfacesOf(mesh, mesh.faces[static_cast<std::size_t>(f)].materialId).layers;
+            const auto index = static_cast<std::size_t>(layer);
+            AddCoordinates(mesh, f, index < layers.size() ? layers[index] : Surface{}, first + layer);
+        }
+    }
 }
 
 bool Max2Zko::MeshDescriber::AddExtendedChannel(const Mesh& mesh, int hostChannel, int channel,
@@ -282,18 +260,27 @@ bool Max2Zko::MeshDescriber::AddExtendedChannel(const Mesh& mesh, int hostChanne
 void Max2Zko::MeshDescriber::AddColors(const Mesh& mesh)
 {
     const MapChannel* colors = mesh.Map(MapChannelNumber::VertexColor);
-    if (colors == nullptr || colors->vertices.empty())
+    if (colors == nullptr)
         return;
     const MapChannel* alphas = mesh.Map(MapChannelNumber::VertexAlpha);
-    for (std::size_t i = 0; i < colors->vertices.size(); ++i) {
-        const Point3& color = colors->vertices[i];
-        const bool hasAlpha = alphas != nullptr && i < alphas->vertices.size();
-        description.colors.PushBack(
-            JxColor(color.x, color.y, color.z, hasAlpha ? alphas->vertices[i].x : 1.0f));
+    for (int f = 0; f < mesh.FaceCount(); ++f) {
+        const auto face = static_cast<std::size_t>(f);
+        // The colours take the place of the material's, and with them of its transparency.
+        const QXMaterial* const material = description.faces[f].material;
+        const float opacity = material != nullptr ? material->GetDiffuse().a : 1.0f;
+        for (const std::size_t corner : EngineCornerOrder) {
+            const std::uint32_t colorIndex =
+                IndexIn(*colors, face, corner, mesh.faces[face].vertices[corner]);
+            const std::uint32_t alphaIndex =
+                alphas != nullptr ? IndexIn(*alphas, face, corner, colorIndex) : colorIndex;
+            const Point3 color =
+                colorIndex < colors->vertices.size() ? colors->vertices[colorIndex] : Point3{1, 1, 1};
+            const bool hasAlpha = alphas != nullptr && alphaIndex < alphas->vertices.size();
+            description.colors.PushBack(
+                {color.x, color.y, color.z, opacity * (hasAlpha ? alphas->vertices[alphaIndex].x : 1.0f)});
+        }
+        description.AddColorFace(3 * f, 3 * f + 1, 3 * f + 2);
     }
-    for (const FaceCorners& face : colors->faces)
-        description.AddColorFace(static_cast<int>(face[0]), static_cast<int>(face[2]),
-                                 static_cast<int>(face[1]));
 }
 
 void Max2Zko::MeshDescriber::AddNormals(Mesh& mesh)
@@ -327,7 +314,7 @@ void Max2Zko::ConvertMesh(Node& node, RQX3dEntity& entity)
     if (source == nullptr)
         return;
     const char* name = node.name.c_str();
-    QXMesh* shared = FindInstanceMesh(object, node.material);
+    QXMesh* shared = FindInstanceMesh(node, object);
     if (shared != nullptr && FindSkin(node).modifier == nullptr) {
         entity.SelectMesh(shared, true);
         morphers.Resume();
@@ -348,6 +335,7 @@ void Max2Zko::ConvertMesh(Node& node, RQX3dEntity& entity)
     describer.AddPoints(source->mesh);
     describer.AddFaces(source->mesh);
     describer.AddFurtherChannels(source->mesh);
+    describer.AddLayerChannels(source->mesh);
     describer.AddColors(source->mesh);
     describer.AddNormals(source->mesh);
     if (MayBend(node, *object))
@@ -364,6 +352,11 @@ void Max2Zko::ConvertMesh(Node& node, RQX3dEntity& entity)
         ConvertBlendShapes(node, source->mesh, description);
 
     description.BuildVertices(true);
+    if (ObjectOffsetMatrix(node).Determinant() < 0.0f) {
+        // The mirrored points turn the faces round.
+        for (GeFace& face : description.builtFaces)
+            std::swap(face.corners[1], face.corners[2]);
+    }
     QXMesh* mesh =
         exportContext->CreateMesh(&description, (node.name + "_Mesh").c_str(), GeKeyOf(&node), true);
     if (mesh == nullptr)
@@ -371,7 +364,7 @@ void Max2Zko::ConvertMesh(Node& node, RQX3dEntity& entity)
     entity.SelectMesh(mesh, true);
     for (int i = 0; i < description.blendShapeNames.Count(); ++i)
         entity.SetShapeWeight(i, description.BlendShapeWeight(i));
-    AddInstanceRecord(object, node.material, mesh);
+    AddInstanceRecord(node, object, mesh);
     if (options.deactivateMeshChannels)
         mesh->ActivateAllChannels(false);
     Report(ReportLevel::Verbose, "\r\n%s=> %d Vertices for mesh %s", Indentation().CStr(),
@@ -387,14 +380,19 @@ void Max2Zko::ConvertMesh(Node& node, RQX3dEntity& entity)
     }
 }
 
-void Max2Zko::AddInstanceRecord(const HostObject* object, const Material* material, QXMesh* mesh)
+InstanceRecord::InstanceRecord(const Node& node, const HostObject* object)
+    : object(object), material(node.material),
+      offset(std::bit_cast<decltype(offset)>(Max2Zko::ObjectOffsetMatrix(node)))
+{}
+
+void Max2Zko::AddInstanceRecord(const Node& node, const HostObject* object, QXMesh* mesh)
 {
-    instances.insert({{object, material}, mesh});
+    instances.insert({{node, object}, mesh});
 }
 
-QXMesh* Max2Zko::FindInstanceMesh(const HostObject* object, const Material* material) const
+QXMesh* Max2Zko::FindInstanceMesh(const Node& node, const HostObject* object) const
 {
-    const auto found = instances.find({object, material});
+    const auto found = instances.find({node, object});
     return found != instances.end() ? found->second : nullptr;
 }
 
@@ -449,27 +447,24 @@ std::array<TextureCoordinates, 3> Max2Zko::FaceMapCoordinates(const Face& face)
     return {table[start % 3], table[(start + 1) % 3], table[(start + 2) % 3]};
 }
 
-bool Max2Zko::ReadTextureTransform(const Material* material, TextureTransform& transform)
+std::optional<TextureTransform> Max2Zko::ReadTextureTransform(const BitmapTexture* image)
 {
     constexpr int CropBlock = 1;
     constexpr int CropOn = 6;
 
-    if (material == nullptr || material->Class() != StandardMaterialClass ||
-        !material->IsMapOn(StandardMap::Diffuse) ||
-        material->Map(StandardMap::Diffuse)->Class() != BitmapTextureClass)
-        return false;
-    const auto& map = static_cast<const BitmapTexture&>(*material->Map(StandardMap::Diffuse));
-    transform = {};
-    transform.wrapU = (map.tiling & TilingFlags::WrapU) != 0;
-    transform.wrapV = (map.tiling & TilingFlags::WrapV) != 0;
-    transform.mirrorU = (map.tiling & TilingFlags::MirrorU) != 0;
-    transform.mirrorV = (map.tiling & TilingFlags::MirrorV) != 0;
-    transform.uOffset = map.uOffset;
-    transform.vOffset = map.vOffset;
-    transform.uTiling = map.uTiling;
-    transform.vTiling = map.vTiling;
-    transform.angle = map.angle;
-    if (const ParameterBlock* block = map.Block(CropBlock)) {
+    if (image == nullptr)
+        return {};
+    TextureTransform transform;
+    transform.wrapU = (image->tiling & TilingFlags::WrapU) != 0;
+    transform.wrapV = (image->tiling & TilingFlags::WrapV) != 0;
+    transform.mirrorU = (image->tiling & TilingFlags::MirrorU) != 0;
+    transform.mirrorV = (image->tiling & TilingFlags::MirrorV) != 0;
+    transform.uOffset = image->uOffset;
+    transform.vOffset = image->vOffset;
+    transform.uTiling = image->uTiling;
+    transform.vTiling = image->vTiling;
+    transform.angle = image->angle;
+    if (const ParameterBlock* block = image->Block(CropBlock)) {
         int isOn = 0;
         block->Get(CropOn, isOn);
         transform.cropOn = isOn != 0;
@@ -478,21 +473,21 @@ bool Max2Zko::ReadTextureTransform(const Material* material, TextureTransform& t
         block->Get(2, transform.cropWidth);
         block->Get(3, transform.cropHeight);
     }
-    return true;
+    return transform;
 }
 
-void Max2Zko::ApplyTextureTransform(TextureCoordinates& coordinates, const TextureTransform& transform,
-                                    bool apply)
+void Max2Zko::ApplyTextureTransform(TextureCoordinates& coordinates,
+                                    const std::optional<TextureTransform>& transform)
 {
     coordinates.v = 1.0f - coordinates.v;
-    if (!apply)
+    if (!transform)
         return;
-    if (transform.cropOn) {
-        if (!std::isnan(transform.cropU) && !std::isnan(transform.cropWidth))
-            coordinates.u = coordinates.u * transform.cropWidth + transform.cropU;
-        if (!std::isnan(transform.cropV) && !std::isnan(transform.cropHeight))
-            coordinates.v = coordinates.v * transform.cropHeight + transform.cropV;
+    if (transform->cropOn) {
+        if (!std::isnan(transform->cropU) && !std::isnan(transform->cropWidth))
+            coordinates.u = coordinates.u * transform->cropWidth + transform->cropU;
+        if (!std::isnan(transform->cropV) && !std::isnan(transform->cropHeight))
+            coordinates.v = coordinates.v * transform->cropHeight + transform->cropV;
     }
-    coordinates.u = (coordinates.u - 0.5f) * transform.uTiling + 0.5f - transform.uOffset;
-    coordinates.v = (coordinates.v - 0.5f) * transform.vTiling + 0.5f + transform.vOffset;
+    coordinates.u = (coordinates.u - 0.5f) * transform->uTiling + 0.5f - transform->uOffset;
+    coordinates.v = (coordinates.v - 0.5f) * transform->vTiling + 0.5f + transform->vOffset;
 }

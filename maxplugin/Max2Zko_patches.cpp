@@ -7,8 +7,11 @@
 #include "platform/host/HostClassIds.h"
 #include "platform/host/HostGeometry.h"
 #include "platform/host/HostScene.h"
+#include "render/rasterizer/QXRenderStates.h"
 
 #include <algorithm>
+#include <map>
+#include <utility>
 
 namespace {
 constexpr int FirstMapChannel = 1;
@@ -33,44 +36,140 @@ QXPatchEdge ToEngineEdge(const PatchEdge& edge)
     return {firstVertex, firstVector, secondVector, secondVertex, patch(0), patch(1)};
 }
 
-/// Whether the engine's patch mesh can number all parts of the host's.
-bool FitsEngine(const PatchMesh& patches)
+int SideCount(const Patch& patch)
 {
-    std::size_t largest = std::max(
-        {patches.vertices.size(), patches.vectors.size(), patches.patches.size(), patches.edges.size()});
-    for (int channel = FirstMapChannel; channel <= LastMapChannel; ++channel) {
-        if (const PatchMapChannel* const map = patches.Map(channel))
-            largest = std::max(largest, map->vertices.size());
-    }
-    return largest <= RQXPatchMesh::MaxIndexedCount;
+    return patch.type == QXPatch::Triangle ? QXPatch::Triangle : QXPatch::Quad;
 }
+
+/// Has the corners follow each other the other way round, from the same one on.
+void TurnRound(Patch& patch)
+{
+    const int sides = SideCount(patch);
+    std::reverse(patch.vertices.begin() + 1, patch.vertices.begin() + sides);
+    std::reverse(patch.vectors.begin(), patch.vectors.begin() + 2 * sides);
+    std::reverse(patch.interiors.begin() + 1, patch.interiors.begin() + sides);
+    std::reverse(patch.edges.begin(), patch.edges.begin() + sides);
+}
+
+/// The texture vertices of one channel, and which of them each patch uses.
+class PatchCoordinates
+{
+public:
+    explicit PatchCoordinates(std::size_t vertexCount) : vertices(vertexCount), isPlaced(vertexCount) {}
+
+    /// Answers the vertex that lies there: the host's, or one more where other patches have it elsewhere.
+    int Place(int vertex, const TextureCoordinates& place)
+    {
+        const auto index = static_cast<std::size_t>(vertex);
+        if (index < isPlaced.size() && !isPlaced[index]) {
+            isPlaced[index] = true;
+            vertices[index] = place;
+        }
+        if (index < isPlaced.size() && vertices[index] == place)
+            return vertex;
+        const auto [first, last] = added.equal_range(vertex);
+        const auto known = std::find_if(first, last, [&](const auto& entry) {
+            return vertices[static_cast<std::size_t>(entry.second)] == place;
+        });
+        if (known != last)
+            return known->second;
+        vertices.push_back(place);
+        return added.emplace(vertex, static_cast<int>(vertices.size()) - 1)->second;
+    }
+
+    std::vector<TextureCoordinates> vertices;
+    std::vector<TexturePatch> patches;
+
+private:
+    std::vector<bool> isPlaced;
+    std::multimap<int, int> added; ///< by the host's vertex
+};
 } // namespace
 
 /// Builds one patch mesh.
 class Max2Zko::PatchWriter
 {
 public:
-    PatchWriter(const Max2Zko& exporter, const Node& node, const PatchMesh& source, RQXPatchMesh& mesh)
-        : exporter(exporter), node(node), source(source), mesh(mesh)
-    {}
+    PatchWriter(Max2Zko& exporter, const Node& node, const PatchMesh& source);
 
-    void AddControlPoints();
-    void AddPatches();
-    /// The first of the host's channels goes to the vertices themselves, the others to channels of the mesh.
-    void AddMapChannels();
+    /// Whether the engine's patch mesh can number all parts of the host's.
+    bool FitsEngine() const;
+    void FillMesh(RQXPatchMesh& mesh) const;
 
 private:
-    void FillMapChannel(const PatchMapChannel& map, int hostChannel, int channel);
+    /// What all patches of a material id show.
+    struct Surface
+    {
+        const PatchMapChannel* coordinates = nullptr;
+        std::optional<TextureTransform> transform;
+    };
+    struct Channel
+    {
+        QXMaterial* material = nullptr;
+        bool isLayer = false;
+        PatchCoordinates coordinates;
+    };
 
-    const Max2Zko& exporter;
+    const PatchMapChannel* FindMapChannel(int hostChannel) const;
+    Surface ReadSurface(const ResolvedMaterial& material, int hostChannel) const;
+    // These take a function that gives the surface of each material id.
+    template <class SurfaceOf>
+    PatchCoordinates ReadCoordinates(SurfaceOf surfaceOf) const;
+    template <class SurfaceOf>
+    void AddChannel(GeSourceKey material, bool isLayer, SurfaceOf surfaceOf);
+    void ReadMapChannels();
+    void ReadLayers();
+    void AddControlPoints(RQXPatchMesh& mesh) const;
+    void AddPatches(RQXPatchMesh& mesh) const;
+    static void AddCoordinates(RQXPatchMesh& mesh, const PatchCoordinates& coordinates, int channel);
+
+    Max2Zko& exporter;
     const Node& node;
     const PatchMesh& source;
-    RQXPatchMesh& mesh;
+    const Matrix3 offset;
+    const bool isMirrored;                     ///< the patches have to be turned round
+    const PatchMapChannel* firstMap = nullptr; ///< null: there are no coordinates
+    std::optional<PatchCoordinates> ownCoordinates;
+    std::vector<Channel> channels;
 };
 
-void Max2Zko::PatchWriter::AddControlPoints()
+Max2Zko::PatchWriter::PatchWriter(Max2Zko& exporter, const Node& node, const PatchMesh& source)
+    : exporter(exporter), node(node), source(source), offset(ObjectOffsetMatrix(node)),
+      isMirrored(offset.Determinant() < 0.0f)
 {
-    const Matrix3 offset = ObjectOffsetMatrix(node);
+    ReadMapChannels();
+    ReadLayers();
+}
+
+bool Max2Zko::PatchWriter::FitsEngine() const
+{
+    std::size_t largest =
+        std::max({source.vertices.size(), source.vectors.size(), source.patches.size(), source.edges.size()});
+    if (ownCoordinates)
+        largest = std::max(largest, ownCoordinates->vertices.size());
+    for (const Channel& channel : channels)
+        largest = std::max(largest, channel.coordinates.vertices.size());
+    return largest <= RQXPatchMesh::MaxIndexedCount;
+}
+
+void Max2Zko::PatchWriter::FillMesh(RQXPatchMesh& mesh) const
+{
+    AddControlPoints(mesh);
+    AddPatches(mesh);
+    if (ownCoordinates)
+        AddCoordinates(mesh, *ownCoordinates, QXMesh::BaseChannel);
+    for (const auto& [material, isLayer, coordinates] : channels) {
+        const int channel = mesh.AddChannel(material, false);
+        if (isLayer) {
+            mesh.SetChannelSourceBlend(channel, QXBlendFactor::SourceAlpha);
+            mesh.SetChannelDestBlend(channel, QXBlendFactor::InverseSourceAlpha);
+        }
+        AddCoordinates(mesh, coordinates, channel);
+    }
+}
+
+void Max2Zko::PatchWriter::AddControlPoints(RQXPatchMesh& mesh) const
+{
     mesh.SetPointCounts(static_cast<int>(source.vertices.size()), static_cast<int>(source.vectors.size()));
     for (int i = 0; i < mesh.GetVertexPointCount(); ++i)
         mesh.SetVertexPoint(i, SwapAxes(source.vertices[static_cast<std::size_t>(i)] * offset));
@@ -78,7 +177,7 @@ void Max2Zko::PatchWriter::AddControlPoints()
         mesh.SetVector(i, SwapAxes(source.vectors[static_cast<std::size_t>(i)] * offset));
 }
 
-void Max2Zko::PatchWriter::AddPatches()
+void Max2Zko::PatchWriter::AddPatches(RQXPatchMesh& mesh) const
 {
     mesh.SetEdgeCount(static_cast<int>(source.edges.size()));
     for (int i = 0; i < mesh.GetEdgeCount(); ++i)
@@ -87,60 +186,126 @@ void Max2Zko::PatchWriter::AddPatches()
     mesh.SetPatchCount(static_cast<int>(source.patches.size()));
     const QXMaterial* material = nullptr;
     for (int i = 0; i < mesh.GetPatchCount(); ++i) {
-        const Patch& patch = source.patches[static_cast<std::size_t>(i)];
+        Patch patch = source.patches[static_cast<std::size_t>(i)];
         if (i == 0 || patch.materialId != source.patches[static_cast<std::size_t>(i - 1)].materialId)
             material = exporter.exportContext->FindMaterial(
                 exporter.ResolveMaterial(node.material, patch.materialId, 0).key);
-        mesh.SetPatch(i, {patch.type == QXPatch::Triangle ? QXPatch::Triangle : QXPatch::Quad,
-                          patch.smoothingGroups, Narrow(patch.vertices), Narrow(patch.vectors),
-                          Narrow(patch.interiors), Narrow(patch.edges),
+        if (isMirrored)
+            TurnRound(patch);
+        mesh.SetPatch(i, {SideCount(patch), patch.smoothingGroups, Narrow(patch.vertices),
+                          Narrow(patch.vectors), Narrow(patch.interiors), Narrow(patch.edges),
                           material != nullptr ? material->GetId() : 0});
     }
 }
 
-void Max2Zko::PatchWriter::AddMapChannels()
+/// Null unless the channel has vertices.
+const PatchMapChannel* Max2Zko::PatchWriter::FindMapChannel(int hostChannel) const
 {
-    bool isFirst = true;
-    for (int hostChannel = FirstMapChannel; hostChannel <= LastMapChannel; ++hostChannel) {
-        const PatchMapChannel* const map = source.Map(hostChannel);
-        if (map == nullptr || map->vertices.empty())
-            continue;
-        int channel = QXMesh::BaseChannel;
-        if (!isFirst) {
-            const ResolvedMaterial material =
-                exporter.ResolveMaterial(node.material, source.patches.front().materialId, hostChannel);
-            channel = mesh.AddChannel(exporter.exportContext->FindMaterial(material.key), false);
-        }
-        isFirst = false;
-        FillMapChannel(*map, hostChannel, channel);
-    }
+    const PatchMapChannel* const map = source.Map(hostChannel);
+    return map != nullptr && !map->vertices.empty() ? map : nullptr;
 }
 
-void Max2Zko::PatchWriter::FillMapChannel(const PatchMapChannel& map, int hostChannel, int channel)
+/// Without the channel that it names, a material takes the first one.
+Max2Zko::PatchWriter::Surface Max2Zko::PatchWriter::ReadSurface(const ResolvedMaterial& material,
+                                                                int hostChannel) const
 {
-    mesh.SetTexturePatchCount(mesh.GetPatchCount(), channel);
-    mesh.SetTextureVertexCount(static_cast<int>(map.vertices.size()), channel);
-    TextureTransform transform;
-    bool hasTransform = false;
-    for (std::size_t i = 0; i < std::min(source.patches.size(), map.patches.size()); ++i) {
+    const PatchMapChannel* const map = FindMapChannel(hostChannel);
+    return {map != nullptr ? map : firstMap, ReadTextureTransform(material.image)};
+}
+
+template <class SurfaceOf>
+PatchCoordinates Max2Zko::PatchWriter::ReadCoordinates(SurfaceOf surfaceOf) const
+{
+    Surface surface = surfaceOf(source.patches.front().materialId);
+    PatchCoordinates read(surface.coordinates->vertices.size());
+    for (std::size_t i = 0; i < source.patches.size(); ++i) {
         const Patch& patch = source.patches[i];
-        if (i == 0 || patch.materialId != source.patches[i - 1].materialId)
-            hasTransform = ReadTextureTransform(
-                exporter.ResolveMaterial(node.material, patch.materialId, hostChannel).material, transform);
-        const int corners = patch.type == QXPatch::Triangle ? 3 : 4;
-        TexturePatch vertices{};
-        for (std::size_t corner = 0; corner < static_cast<std::size_t>(corners); ++corner) {
-            const int vertex = map.patches[i][corner];
+        if (i > 0 && patch.materialId != source.patches[i - 1].materialId)
+            surface = surfaceOf(patch.materialId);
+        TexturePatch& corners = read.patches.emplace_back();
+        for (std::size_t corner = 0; corner < static_cast<std::size_t>(SideCount(patch)); ++corner) {
+            const PatchMapChannel& map = *surface.coordinates;
+            const int vertex = i < map.patches.size() ? map.patches[i][corner] : -1;
             if (vertex < 0 || static_cast<std::size_t>(vertex) >= map.vertices.size())
                 continue;
             const Point3& value = map.vertices[static_cast<std::size_t>(vertex)];
-            TextureCoordinates coordinates{value.x, value.y};
-            ApplyTextureTransform(coordinates, transform, hasTransform);
-            mesh.SetTextureVertex(vertex, coordinates.u, coordinates.v, channel);
-            vertices[corner] = vertex;
+            TextureCoordinates place{value.x, value.y};
+            ApplyTextureTransform(place, surface.transform);
+            corners[corner] = read.Place(vertex, place);
         }
-        mesh.SetTexturePatch(static_cast<int>(i), {Narrow(vertices)}, channel);
+        if (isMirrored)
+            std::reverse(corners.begin() + 1, corners.begin() + SideCount(patch));
     }
+    return read;
+}
+
+template <class SurfaceOf>
+void Max2Zko::PatchWriter::AddChannel(GeSourceKey material, bool isLayer, SurfaceOf surfaceOf)
+{
+    if (firstMap != nullptr)
+        channels.push_back(
+            {exporter.exportContext->FindMaterial(material), isLayer, ReadCoordinates(surfaceOf)});
+}
+
+/// The channel of the first patch's image goes to the vertices themselves, the others to channels of the
+/// mesh.
+void Max2Zko::PatchWriter::ReadMapChannels()
+{
+    for (int channel = LastMapChannel; channel >= FirstMapChannel; --channel) {
+        if (const PatchMapChannel* const map = FindMapChannel(channel))
+            firstMap = map;
+    }
+    if (firstMap == nullptr)
+        return;
+    const auto surfaceOf = [&](int materialId, int channel) {
+        const ResolvedMaterial shown = exporter.ResolveMaterial(node.material, materialId, channel);
+        return ReadSurface(shown, channel > 0 ? channel : shown.mapChannel);
+    };
+    ownCoordinates = ReadCoordinates([&](int materialId) { return surfaceOf(materialId, 0); });
+
+    const int firstId = source.patches.front().materialId;
+    const PatchMapChannel* const ownMap = surfaceOf(firstId, 0).coordinates;
+    for (int channel = FirstMapChannel; channel <= LastMapChannel; ++channel) {
+        const PatchMapChannel* const map = FindMapChannel(channel);
+        if (map != nullptr && map != ownMap)
+            AddChannel(exporter.ResolveMaterial(node.material, firstId, channel).key, false,
+                       [&](int materialId) { return surfaceOf(materialId, channel); });
+    }
+}
+
+/// The engine makes the faces of a patch mesh from its patches, so it can't be cut: one set of layers lies
+/// over all of them.
+void Max2Zko::PatchWriter::ReadLayers()
+{
+    std::vector<ResolvedMaterial> layers;
+    for (std::size_t i = 0; i < source.patches.size(); ++i) {
+        const int materialId = source.patches[i].materialId;
+        if (i > 0 && materialId == source.patches[i - 1].materialId)
+            continue;
+        std::vector<ResolvedMaterial> found = exporter.ResolveLayers(node.material, materialId);
+        if (!layers.empty() && !found.empty() &&
+            !std::ranges::equal(found, layers, {}, &ResolvedMaterial::key, &ResolvedMaterial::key)) {
+            exporter.Report(ReportLevel::Steps, "\r\nNot split: patch mesh %s\r\n", node.name.c_str());
+            return;
+        }
+        if (!found.empty())
+            layers = std::move(found);
+    }
+    for (const ResolvedMaterial& layer : layers)
+        AddChannel(layer.key, true, [&](int) { return ReadSurface(layer, layer.mapChannel); });
+}
+
+void Max2Zko::PatchWriter::AddCoordinates(RQXPatchMesh& mesh, const PatchCoordinates& coordinates,
+                                          int channel)
+{
+    mesh.SetTexturePatchCount(mesh.GetPatchCount(), channel);
+    mesh.SetTextureVertexCount(static_cast<int>(coordinates.vertices.size()), channel);
+    int index = 0;
+    for (const auto& [u, v] : coordinates.vertices)
+        mesh.SetTextureVertex(index++, u, v, channel);
+    index = 0;
+    for (const TexturePatch& corners : coordinates.patches)
+        mesh.SetTexturePatch(index++, {Narrow(corners)}, channel);
 }
 
 void Max2Zko::ConvertPatchMesh(Node& node, RQX3dEntity& entity)
@@ -150,7 +315,7 @@ void Max2Zko::ConvertPatchMesh(Node& node, RQX3dEntity& entity)
     if (source == nullptr)
         return;
     const char* const name = node.name.c_str();
-    if (QXMesh* const shared = FindInstanceMesh(object, node.material)) {
+    if (QXMesh* const shared = FindInstanceMesh(node, object)) {
         entity.SelectMesh(shared, true);
         Report(ReportLevel::Steps, "%sPatch Mesh Instance: %s.....", Indentation().CStr(), name);
         return;
@@ -159,8 +324,9 @@ void Max2Zko::ConvertPatchMesh(Node& node, RQX3dEntity& entity)
     const PatchMesh& patches = source->patchMesh;
     if (patches.vertices.empty() || patches.vectors.empty() || patches.patches.empty())
         return;
+    const PatchWriter writer(*this, node, patches);
     RQXPatchMesh* const mesh =
-        FitsEngine(patches) ? exportContext->CreatePatchMesh((node.name + "_Mesh").c_str(), GeKeyOf(&node))
+        writer.FitsEngine() ? exportContext->CreatePatchMesh((node.name + "_Mesh").c_str(), GeKeyOf(&node))
                             : nullptr;
     if (mesh == nullptr)
         return ReportPartNotConverted("patch mesh", node.name);
@@ -169,11 +335,8 @@ void Max2Zko::ConvertPatchMesh(Node& node, RQX3dEntity& entity)
            static_cast<int>(patches.patches.size()), static_cast<int>(patches.vectors.size()));
 
     mesh->SetIterationCount(patches.tessellationSteps);
-    PatchWriter writer(*this, node, patches, *mesh);
-    writer.AddControlPoints();
-    writer.AddPatches();
-    writer.AddMapChannels();
+    writer.FillMesh(*mesh);
     mesh->TessellatePatches();
     entity.SelectMesh(mesh, true);
-    AddInstanceRecord(object, node.material, mesh);
+    AddInstanceRecord(node, object, mesh);
 }

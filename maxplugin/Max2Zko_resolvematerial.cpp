@@ -2,6 +2,7 @@
 
 #include "maxplugin/LightmapShaderParams.h"
 #include "platform/host/HostClassIds.h"
+#include "platform/host/HostGeometry.h"
 #include "platform/host/HostMaterials.h"
 
 namespace {
@@ -13,18 +14,24 @@ bool ShowsChannel(const TextureMap* map, int channel)
     return map != nullptr && map->explicitCoordinates && map->mapChannel == channel;
 }
 
-/// The part of a blend or composite that is drawn with the channel.
-Material* PartForChannel(const Material& material, int channel)
+/// The first part above the lowest that is drawn with the channel.
+Material* LayerOnChannel(const Material& material, int channel)
 {
-    if (channel == 0)
-        return material.SubMaterial(0);
-    for (int i = 0; i < material.SubMaterialCount(); ++i) {
+    for (int i = 1; i < material.SubMaterialCount(); ++i) {
         Material* part = material.SubMaterial(i);
         if (part != nullptr && part->Class() == StandardMaterialClass &&
             ShowsChannel(part->Map(StandardMap::Diffuse), channel))
             return part;
     }
     return nullptr;
+}
+
+/// What a material shows through one of its slots.
+ResolvedMaterial ShownBySlot(StandardMaterial& material, GeSourceKey key, int slot)
+{
+    const TextureMap* const map = material.Map(slot);
+    return {&material, key, map != nullptr ? map->mapChannel : +MapChannelNumber::DefaultCoordinates,
+            ImageMap(material, slot)};
 }
 } // namespace
 
@@ -36,44 +43,96 @@ Material* ShownByShell(const Material& shell)
     return shell.SubMaterial(shown);
 }
 
+int Max2Zko::ShownSlot(const Material& material) const
+{
+    const int slot = material.IsMapOn(StandardMap::Diffuse)            ? +StandardMap::Diffuse
+                     : material.IsMapOn(StandardMap::SelfIllumination) ? +StandardMap::SelfIllumination
+                                                                       : NoSlot;
+    // Holes are the alpha of an image, so a plain colour takes that of the mask.
+    const bool isMasked = options.exportAlphaMap && material.IsMapOn(StandardMap::Opacity) &&
+                          ImageMap(material, StandardMap::Opacity) != nullptr;
+    return isMasked && ImageMap(material, slot) == nullptr ? +StandardMap::Opacity : slot;
+}
+
+Material* Max2Zko::PartForFace(const Material& material, int faceMaterialId, int channel) const
+{
+    if (material.Class() == ShellMaterialClass) {
+        if (!options.shellMaterialExportBoth)
+            return ShownByShell(material);
+        // The rendered part lies on the faces, the baked one over it.
+        Material* const rendered = material.SubMaterial(0);
+        return channel == 0 && rendered != nullptr ? rendered : material.SubMaterial(1);
+    }
+    if (material.Class() == MultiMaterialClass) {
+        const int count = material.SubMaterialCount();
+        return count > 0 ? material.SubMaterial(static_cast<int>(static_cast<unsigned>(faceMaterialId) %
+                                                                 static_cast<unsigned>(count)))
+                         : nullptr;
+    }
+    if (material.Class() != BlendMaterialClass && material.Class() != CompositeMaterialClass)
+        return nullptr;
+    return channel == 0 ? material.SubMaterial(0) : LayerOnChannel(material, channel);
+}
+
 ResolvedMaterial Max2Zko::ResolveMaterial(Material* material, int faceMaterialId, int channel) const
 {
-    for (int level = 0; material != nullptr && level < MostLevels; ++level) {
-        if (material->Class() == StandardMaterialClass)
-            return ResolveStandardMaterial(static_cast<StandardMaterial&>(*material), channel);
-        if (material->Class() == ShellMaterialClass) {
-            material = options.shellMaterialExportBoth ? material->SubMaterial(1) : ShownByShell(*material);
-        } else if (material->Class() == MultiMaterialClass) {
-            const int count = material->SubMaterialCount();
-            material = count > 0 ? material->SubMaterial(static_cast<int>(
-                                       static_cast<unsigned>(faceMaterialId) % static_cast<unsigned>(count)))
-                                 : nullptr;
-        } else if (material->Class() == BlendMaterialClass || material->Class() == CompositeMaterialClass) {
-            material = PartForChannel(*material, channel);
-        } else {
-            return {};
+    ResolvedMaterial found;
+    Material* part = material;
+    for (int level = 0; part != nullptr && level < MostLevels; ++level) {
+        if (part->Class() == StandardMaterialClass) {
+            found = ResolveStandardMaterial(static_cast<StandardMaterial&>(*part), channel);
+            break;
         }
+        // Composites are drawn by their layers where meshes are cut for them.
+        if (channel > 0 && options.splitMesh && part->Class() == CompositeMaterialClass)
+            break;
+        part = PartForFace(*part, faceMaterialId, channel);
     }
-    return {};
+    // What the face itself shows needn't be drawn over it.
+    const bool isShownAlready = channel > 0 && found.key == ResolveMaterial(material, faceMaterialId, 0).key;
+    return isShownAlready ? ResolvedMaterial{} : found;
+}
+
+std::vector<ResolvedMaterial> Max2Zko::ResolveLayers(Material* material, int faceMaterialId) const
+{
+    std::vector<ResolvedMaterial> layers;
+    for (int level = 0; options.splitMesh && material != nullptr && level < MostLevels; ++level) {
+        const int count = material->Class() == CompositeMaterialClass ? material->SubMaterialCount() : 0;
+        for (int i = count - 1; i > 0; --i) {
+            const ResolvedMaterial layer = ResolveMaterial(material->SubMaterial(i), faceMaterialId, 0);
+            if (exportContext->FindMaterial(layer.key) != nullptr)
+                layers.insert(layers.begin(), layer);
+        }
+        material = PartForFace(*material, faceMaterialId, 0);
+    }
+    return layers;
 }
 
 // The complement of a material's key stands for the lightmap that was made of it.
 ResolvedMaterial Max2Zko::ResolveStandardMaterial(StandardMaterial& material, int channel) const
 {
-    const std::uintptr_t key = GeKeyOf(&material);
+    const GeSourceKey key = GeKeyOf(&material);
     const std::optional<LightmapShaderParams> shader = ReadLightmapShader(material);
     if (!shader) {
-        if (channel == 0 || ShowsChannel(material.Map(StandardMap::Diffuse), channel))
-            return {&material, key};
+        if (channel == 0)
+            return ShownBySlot(material, key, ShownSlot(material));
+        if (ShowsChannel(material.Map(StandardMap::Diffuse), channel))
+            return ShownBySlot(material, key, StandardMap::Diffuse);
         if (ShowsChannel(material.Map(StandardMap::SelfIllumination), channel))
-            return {&material, ~key};
+            return ShownBySlot(material, ~key, StandardMap::SelfIllumination);
         return {};
     }
+    // The files of the shader lie as the coordinates say.
     if (channel > 0)
-        return shader->lightmapOn && shader->lightmapChannel == channel ? ResolvedMaterial{&material, ~key}
-                                                                        : ResolvedMaterial{};
+        return shader->lightmapOn && shader->lightmapChannel == channel
+                   ? ResolvedMaterial{&material, ~key, channel}
+                   : ResolvedMaterial{};
     // Materials that show the same image share what was made of the first one.
     Material* const* first =
         shader->diffuseOn ? textureNameMap.FindValue(shader->diffuseFile.c_str()) : nullptr;
-    return first != nullptr ? ResolvedMaterial{*first, GeKeyOf(*first)} : ResolvedMaterial{};
+    if (first == nullptr)
+        return {};
+    const TextureMap* const map = material.Map(StandardMap::Diffuse);
+    return {*first, GeKeyOf(*first),
+            map != nullptr ? map->mapChannel : +MapChannelNumber::DefaultCoordinates};
 }

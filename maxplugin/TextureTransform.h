@@ -1,6 +1,6 @@
 #pragma once
 
-/// How the diffuse bitmap of a material lies on the texture coordinates.
+/// How an image lies on the texture coordinates.
 struct TextureTransform
 {
     bool wrapU = false;
@@ -24,4 +24,6 @@ struct TextureCoordinates
 {
     float u = 0;
     float v = 0;
+
+    friend bool operator==(const TextureCoordinates&, const TextureCoordinates&) = default;
 };

@@ -256,6 +256,10 @@ QXVertexFormat RQXMesh::FindVertexFormat() const
         flags |= QXDrawFlags::Diffuse | QXDrawFlags::Specular;
     else
         flags |= QXDrawFlags::Normal;
+    // Effects may find their place in an image by the normals, also where there is no light.
+    if (std::any_of(groups.begin(), groups.end(),
+                    [](const auto& group) { return HasEffect(group->material); }))
+        flags |= QXDrawFlags::Normal;
     if (HasTangentSets())
         flags |= QXDrawFlags::TangentFrame;
 

@@ -5,15 +5,15 @@
 #include "entities/characters/RQXCharacter.h"
 #include "export/GeExportContext.h"
 #include "export/GeMaterialDesc.h"
-#include "export/GeTextureLayers.h"
+#include "export/GeMeshDesc.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/QXMesh.h"
 #include "tests/support/EngineTest.h"
 
 #include <vector>
 
-/// Four triangles in a row, each with a material of its own and corners that nobody shares: two layered
-/// materials, a plain one and the first again.
+/// Four triangles in a row, each with corners that nobody shares: wood, stone, a plain material and wood
+/// again.
 class GeMeshSplit : public EngineTest
 {
 protected:
@@ -24,53 +24,62 @@ protected:
         scene = std::make_unique<GeExportContext>(context, true);
         for (const char* name : {"wood", "stone", "plain", "dirt", "moss", "unused"})
             materials.push_back(scene->CreateMaterial(&description, name, materials.size() + 1));
-
-        mesh = scene->CreateMesh(nullptr, "Wall_Mesh", 1, false);
-        mesh->SetVertexCount(12);
+    }
+    /// The mesh with the given material over the first ones, and an entity that shows it.
+    void MakeMesh(const std::vector<int>& layers)
+    {
+        GeMeshDesc wall;
+        wall.layerChannels = 1;
         for (int i = 0; i < 12; ++i) {
-            mesh->SetVertexPosition(i, {static_cast<float>(i), 0, 0});
-            mesh->SetVertexUV(i, 0, static_cast<float>(i));
+            wall.points.PushBack({static_cast<float>(i), 0, 0});
+            wall.AddUV(0, 0, 0);
+            wall.AddUV(0, static_cast<float>(i), 1);
         }
-        mesh->SetFaceCount(4);
         for (int i = 0; i < 4; ++i) {
-            mesh->SetFaceVertexIndices(i, 3 * i, 3 * i + 1, 3 * i + 2);
-            mesh->SetFaceMaterial(i, materials[static_cast<std::size_t>(i % 3)]);
+            const auto material = static_cast<std::size_t>(i % 3);
+            GeTextureLayers over;
+            over.base = materials[0];
+            if (material < layers.size())
+                over.AddStage(materials[static_cast<std::size_t>(layers[material])], true, false);
+            wall.AddFace(3 * i, 3 * i + 1, 3 * i + 2, materials[material],
+                         over.stages.IsEmpty() ? +GeFace::NoLayers : wall.AddLayers(over));
         }
+        wall.BuildVertices();
+        mesh = scene->CreateMesh(&wall, "Wall_Mesh", 1, true);
         entity = scene->Create3dObject("Wall", 1);
         entity->SelectMesh(mesh);
-    }
-    void Layer(int base, int over)
-    {
-        GeTextureLayers layers;
-        layers.base = materials[static_cast<std::size_t>(base)];
-        layers.AddStage(materials[static_cast<std::size_t>(over)], true, false);
-        scene->AddTextureLayers(layers);
     }
 
     const GeMaterialDesc description;
     std::unique_ptr<GeExportContext> scene;
     std::vector<QXMaterial*> materials;
-    QXMesh* mesh;
-    RQX3dEntity* entity;
+    QXMesh* mesh = nullptr;
+    RQX3dEntity* entity = nullptr;
 };
 
-TEST_F(GeMeshSplit, OneLayeredMaterialStaysInTheMesh)
+TEST_F(GeMeshSplit, LayersLieOnTheirFacesAlone)
 {
-    Layer(0, 3);
-    EXPECT_EQ(scene->SplitMeshesByMultilayerMaterial(), 1);
+    MakeMesh({3, 3, 3});
+    EXPECT_EQ(scene->SplitMeshesByMultilayerMaterial(), 1) << "all faces have the same layer";
     EXPECT_EQ(entity->ChildCount(), 0);
+
+    MakeMesh({3});
+    EXPECT_EQ(scene->SplitMeshesByMultilayerMaterial(), 1 + 2);
+    EXPECT_EQ(mesh->GetFaceCount(), 2);
     ASSERT_EQ(mesh->GetChannelCount(), 1);
     EXPECT_EQ(mesh->GetChannelMaterial(0), materials[3]);
     EXPECT_EQ(mesh->GetChannelSourceBlend(0), QXBlendFactor::SourceAlpha);
     EXPECT_FALSE(mesh->IsChannelLit(0));
+    ASSERT_EQ(entity->ChildCount(), 1);
+    EXPECT_EQ(entity->ChildAt(0)->GetActiveMesh()->GetFaceCount(), 2);
+    EXPECT_EQ(entity->ChildAt(0)->GetActiveMesh()->GetChannelCount(), 0);
     EXPECT_EQ(context->FindObjectByName("unused", QXClassIds::Material), nullptr);
     EXPECT_EQ(context->FindObjectByName("dirt", QXClassIds::Material), materials[3]);
 }
 
 TEST_F(GeMeshSplit, EachLayeredMaterialGetsItsPiece)
 {
-    Layer(0, 3);
-    Layer(1, 4);
+    MakeMesh({3, 4});
     QXBlendShapeData shapes;
     shapes.names.PushBack("up");
     shapes.baseVertices.PushBack({4, {4, 0, 0}, {}});
@@ -91,9 +100,9 @@ TEST_F(GeMeshSplit, EachLayeredMaterialGetsItsPiece)
         key.GetPositions()[i] = {0, static_cast<float>(i), 0};
     morph->InsertMorphKey(&key, false);
     entity->SetVisibility(0);
-    EXPECT_EQ(scene->SplitMeshesByMultilayerMaterial(), 2);
+    EXPECT_EQ(scene->SplitMeshesByMultilayerMaterial(), 3);
 
-    ASSERT_EQ(entity->ChildCount(), 1);
+    ASSERT_EQ(entity->ChildCount(), 2);
     RQX3dEntity* child = entity->ChildAt(0);
     EXPECT_STREQ(child->GetName(), "Wall_SM1");
     EXPECT_FALSE(child->IsShown());
@@ -101,7 +110,8 @@ TEST_F(GeMeshSplit, EachLayeredMaterialGetsItsPiece)
     QXMesh* piece = child->GetActiveMesh();
     EXPECT_STREQ(piece->GetName(), "Wall_Mesh_SM1");
 
-    // What the second face had, under new numbers; and the three others, which stay together.
+    // What the second face had, under new numbers; the two others of wood, which stay together; and the plain
+    // one.
     const struct
     {
         QXMesh* mesh;
@@ -109,13 +119,15 @@ TEST_F(GeMeshSplit, EachLayeredMaterialGetsItsPiece)
         QXMaterial* layer;
         std::vector<int> vertices;
         std::vector<int> shaped;
-    } parts[] = {{piece, child->AnimationAt(0), materials[4], {3, 4, 5}, {1}},
-                 {mesh, animation, materials[3], {0, 1, 2, 6, 7, 8, 9, 10, 11}, {6}}};
+    } parts[] = {
+        {piece, child->AnimationAt(0), materials[4], {3, 4, 5}, {1}},
+        {mesh, animation, materials[3], {0, 1, 2, 9, 10, 11}, {3}},
+        {entity->ChildAt(1)->GetActiveMesh(), entity->ChildAt(1)->AnimationAt(0), nullptr, {6, 7, 8}, {}}};
     for (const auto& part : parts) {
         SCOPED_TRACE(part.mesh->GetName());
         ASSERT_EQ(part.mesh->GetVertexCount(), static_cast<int>(part.vertices.size()));
         EXPECT_EQ(part.mesh->GetFaceCount(), part.mesh->GetVertexCount() / 3);
-        ASSERT_EQ(part.mesh->GetChannelCount(), 1);
+        ASSERT_EQ(part.mesh->GetChannelCount(), part.layer ? 1 : 0);
         EXPECT_EQ(part.mesh->GetChannelMaterial(0), part.layer);
         QXMorphController* morphs = part.animation->FetchMorphController();
         ASSERT_EQ(morphs->GetKeyCount(), 1);
@@ -126,27 +138,27 @@ TEST_F(GeMeshSplit, EachLayeredMaterialGetsItsPiece)
             EXPECT_EQ(morphs->FetchKey(0)->GetPositions()[i].y, part.vertices[i]);
             JxVec2 uv;
             part.mesh->GetVertexUV(static_cast<int>(i), uv.x, uv.y, 0);
-            EXPECT_EQ(uv.y, part.vertices[i]);
+            EXPECT_EQ(uv.y, part.layer ? part.vertices[i] : 0);
         }
         QXBlendShapeData left;
         part.mesh->GetBlendShapes(left);
         ASSERT_EQ(left.targets.Count(), 1);
-        ASSERT_EQ(left.targets[0].deltas.Count(), 1);
-        EXPECT_EQ(left.targets[0].deltas[0].vertex, part.shaped[0]);
+        ASSERT_EQ(left.targets[0].deltas.Count(), static_cast<int>(part.shaped.size()));
+        for (int i = 0; i < left.targets[0].deltas.Count(); ++i)
+            EXPECT_EQ(left.targets[0].deltas[i].vertex, part.shaped[static_cast<std::size_t>(i)]);
     }
     EXPECT_TRUE(animation->HasPosition());
 }
 
 TEST_F(GeMeshSplit, PiecesOfBodyPartsJoinTheCharacter)
 {
+    MakeMesh({3, 4});
     RQX3dEntity* body = scene->CreateBodyPart("Body", 2);
     entity->SelectMesh(nullptr);
     body->SelectMesh(mesh);
     const RQXCharacter* character = scene->CreateCharacter("Golem");
-    Layer(0, 3);
-    Layer(1, 4);
-    EXPECT_EQ(scene->SplitMeshesByMultilayerMaterial(), 2);
-    ASSERT_EQ(character->PartCount(), 2);
+    EXPECT_EQ(scene->SplitMeshesByMultilayerMaterial(), 3);
+    ASSERT_EQ(character->PartCount(), 3);
     EXPECT_STREQ(character->PartAt(1)->GetName(), "Body_SM1");
     EXPECT_EQ(character->PartAt(1)->GetParentEntity(), body);
     EXPECT_EQ(character->GetRootPart(), body);

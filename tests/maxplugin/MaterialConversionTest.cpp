@@ -152,7 +152,7 @@ TEST_F(MaterialConversion, BumpsAndReflectionsAreEffects)
     BitmapTexture* bumps = Paint("bumps.bmp", 4, 4, Gray(0.5f));
     BitmapTexture* sky = Paint("sky.bmp", 4, 4, Color{0, 0, 1});
     Add("Bumpy")->SetMap(StandardMap::Bump, bumps, 0.5f);
-    StandardMaterial* water = Add("Water");
+    StandardMaterial* water = Add("Water", Paint("waves.bmp", 4, 4, Color{0, 1, 0}));
     water->SetMap(StandardMap::Bump, bumps);
     water->SetMap(StandardMap::Reflection, sky);
     Export();
