@@ -11,8 +11,6 @@
 const std::set<std::string> SceneKinds::NotRightYet = {
     // Meshes.
     "blend shapes of what moves otherwise",
-    "mirroring pivots",
-    "instances with pivots of their own",
     // Moving nodes.
     "cameras and lights on what is stretched",
 };
