@@ -22,13 +22,17 @@ bool IsDigit(char c)
     return std::isdigit(static_cast<unsigned char>(c)) != 0;
 }
 
-/// The digits that the text begins with as a number, 0 for none. Numbers of absurd length stay at the limit.
+/// The digits that the text begins with as a number, 0 for none. Numbers without a successor of the same kind
+/// count as none.
 std::int64_t LeadingNumber(const char* text)
 {
-    constexpr std::int64_t Limit = 1'000'000'000'000'000'000;
+    constexpr int MostDigits = 18;
     std::int64_t number = 0;
-    for (; IsDigit(*text) && number < Limit / 10; ++text)
+    for (int digits = 0; IsDigit(*text); ++text) {
+        if (++digits > MostDigits)
+            return 0;
         number = number * 10 + (*text - '0');
+    }
     return number;
 }
 

@@ -109,7 +109,6 @@ void LODManager::SetActive(bool on)
 
 void LODManager::AttachCallbacks(bool attach)
 {
-    // A copy: the list can change while meshes are selected.
     const JxArray<QXBeObject*> objects =
         GetContext()->GetAttributeManager()->GetObjectsWithAttribute(attributeType);
     for (QXBeObject* object : objects) {
@@ -154,7 +153,7 @@ QXResult LODManager::OnResume()
 
 QXResult LODManager::PreRender(QXRenderContext* renderContext)
 {
-    const JxArray<QXBeObject*>& objects =
+    const JxArray<QXBeObject*> objects =
         GetContext()->GetAttributeManager()->GetObjectsWithAttribute(attributeType);
     if (!active || objects.IsEmpty())
         return QXResults::Ok;

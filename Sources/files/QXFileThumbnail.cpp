@@ -116,6 +116,8 @@ bool QXMakeThumbnail(QXEngineContext& context, JxString& fileName)
 
     JxString folder;
     context.GetPathManager()->GetTemporaryFolder(folder);
+    if (folder.IsEmpty())
+        return false;
     JxJoinDirectoryAndFile(fileName, folder.CStr(), "qmthumbnail.jpg");
     // The picture of an earlier save would get a second trailer.
     JxDeleteDirectoryTree(fileName.CStr());

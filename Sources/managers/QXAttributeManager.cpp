@@ -15,7 +15,6 @@ namespace {
 constexpr QXGuid AttributeManagerGuid = {0x3D242466, 0};
 constexpr QXClassId DataOwner = 82;
 constexpr std::uint32_t DataSection = 82;
-constexpr int FirstObjectSlots = 20;
 constexpr int RecentLookups = 10;
 constexpr std::uint32_t KeptCategory = 0x10; // category flag
 
@@ -23,14 +22,66 @@ std::uint32_t LoadedFlags(std::uint32_t saved)
 {
     return (saved & ~QXAttributeFlags::Permanent) | QXAttributeFlags::LoadedBits;
 }
+
+/// The objects that have an attribute, in the order in which they got it. To add or to remove one takes the
+/// same time however many there are.
+class AttributeObjects
+{
+public:
+    bool IsEmpty() const { return places.IsEmpty(); }
+
+    /// False when it is there already.
+    bool Add(QXBeObject* object)
+    {
+        if (places.Contains(object))
+            return false;
+        places.Insert(object, slots.Count());
+        slots.PushBack(object);
+        return true;
+    }
+
+    /// False when it isn't there.
+    bool Remove(const QXBeObject* object)
+    {
+        const int* const place = places.FindValue(object);
+        if (place == nullptr)
+            return false;
+        slots[*place] = nullptr;
+        places.Remove(object);
+        if (slots.Count() > 2 * places.Count())
+            CloseGaps();
+        return true;
+    }
+
+    template <class Condition>
+    JxArray<QXBeObject*> Select(Condition condition) const
+    {
+        JxArray<QXBeObject*> selected;
+        for (QXBeObject* object : slots) {
+            if (object != nullptr && condition(*object))
+                selected.PushBack(object);
+        }
+        return selected;
+    }
+
+private:
+    void CloseGaps()
+    {
+        slots = Select([](const QXBeObject&) { return true; });
+        for (int i = 0; i < slots.Count(); ++i)
+            places.Insert(slots[i], i);
+    }
+
+    JxArray<QXBeObject*> slots; ///< null where an object has left
+    JxHashMap<const QXBeObject*, int> places;
+};
 } // namespace
 
 struct QXAttributeManager::QXAttributeType
 {
     JxString name;
     QXGuid parameterType{};
-    JxArray<QXBeObject*> objects{FirstObjectSlots};
-    JxArray<QXBeObject*> objectsInScene{FirstObjectSlots};
+    AttributeObjects objects;
     int category = -1;
     QXClassId compatibleClass = 0;
     QXAttributeCallback callback = nullptr;
@@ -184,11 +235,14 @@ QXPluginRecord* QXAttributeManager::GetAttributePlugin(int type) const
     return found != nullptr ? found->plugin : nullptr;
 }
 
-const JxArray<QXBeObject*>& QXAttributeManager::GetObjectsWithAttribute(int type) const
+JxArray<QXBeObject*> QXAttributeManager::GetObjectsWithAttribute(int type) const
 {
-    static const JxArray<QXBeObject*> none;
     const QXAttributeType* found = FindType(type);
-    return found != nullptr ? found->objectsInScene : none;
+    if (found == nullptr)
+        return {};
+    return found->objects.Select([scene = GetContext()->GetCurrentScene()](const QXBeObject& object) {
+        return object.HasObjectFlags(QXObjectFlags::InterfaceObject) || object.BelongsToScene(scene);
+    });
 }
 
 void QXAttributeManager::SetAttributeCallback(int type, QXAttributeCallback callback, void* userData)
@@ -284,60 +338,15 @@ void QXAttributeManager::RunCallback(int type, bool set, QXBeObject* object)
 void QXAttributeManager::AddObjectToAttribute(int type, QXBeObject* object)
 {
     QXAttributeType* found = FindType(type);
-    if (found == nullptr || object == nullptr)
-        return;
-    if (object->HasObjectFlags(QXObjectFlags::InterfaceObject) ||
-        object->BelongsToScene(GetContext()->GetCurrentScene()))
-        found->objectsInScene.AddIfAbsent(object);
-    if (found->objects.AddIfAbsent(object))
+    if (found != nullptr && object != nullptr && found->objects.Add(object))
         RunCallback(type, true, object);
 }
 
 void QXAttributeManager::RemoveObjectFromAttribute(int type, QXBeObject* object)
 {
     QXAttributeType* found = FindType(type);
-    if (found == nullptr)
-        return;
-    found->objectsInScene.EraseValue(object);
-    if (found->objects.EraseValue(object) != nullptr)
+    if (found != nullptr && found->objects.Remove(object))
         RunCallback(type, false, object);
-}
-
-void QXAttributeManager::NoteObjectInScene(QXBeObject* object, const QXScene* scene)
-{
-    if (scene != GetContext()->GetCurrentScene())
-        return;
-    for (int i = 0; i < object->GetAttributeCount(); ++i) {
-        if (QXAttributeType* type = FindType(object->GetAttributeType(i)))
-            type->objectsInScene.AddIfAbsent(object);
-    }
-}
-
-QXResult QXAttributeManager::ObjectsAddedToScene(QXScene* scene, const QXObjectId* ids, int count)
-{
-    for (int i = 0; i < count; ++i) {
-        QXObject* object = GetContext()->GetObject(ids[i]);
-        if (QXObjectDerivesFrom(object, QXClassIds::BeObject))
-            NoteObjectInScene(static_cast<QXBeObject*>(object), scene);
-    }
-    return QXResults::Ok;
-}
-
-QXResult QXAttributeManager::ObjectsRemovedFromScene(QXScene* scene, const QXObjectId* ids, int count)
-{
-    if (scene != GetContext()->GetCurrentScene())
-        return QXResults::Ok;
-    for (int i = 0; i < count; ++i) {
-        QXObject* object = GetContext()->GetObject(ids[i]);
-        if (!QXObjectDerivesFrom(object, QXClassIds::BeObject))
-            continue;
-        auto* beObject = static_cast<QXBeObject*>(object);
-        for (int k = 0; k < beObject->GetAttributeCount(); ++k) {
-            if (QXAttributeType* type = FindType(beObject->GetAttributeType(k)))
-                type->objectsInScene.EraseValue(beObject);
-        }
-    }
-    return QXResults::Ok;
 }
 
 QXResult QXAttributeManager::PreClearAll()
@@ -348,11 +357,9 @@ QXResult QXAttributeManager::PreClearAll()
             continue;
         // Callbacks may ask for the list, so it is emptied after them; they may register types, so no
         // reference is held across one.
-        const JxArray<QXBeObject*> objects = types[i]->objects;
-        for (QXBeObject* object : objects)
+        for (QXBeObject* object : types[i]->objects.Select([](const QXBeObject&) { return true; }))
             RunCallback(i, false, object);
-        types[i]->objects = JxArray<QXBeObject*>(FirstObjectSlots);
-        types[i]->objectsInScene = JxArray<QXBeObject*>(FirstObjectSlots);
+        types[i]->objects = {};
         if ((types[i]->flags & QXAttributeFlags::Permanent) == 0)
             types[i].reset();
     }

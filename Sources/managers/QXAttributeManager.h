@@ -33,8 +33,6 @@ public:
     std::unique_ptr<QXChunk> SaveData(QXSceneFile* file) override;
     QXResult LoadSavedData(QXChunk* chunk, QXSceneFile* file) override;
     QXResult PreClearAll() override;
-    QXResult ObjectsAddedToScene(QXScene* scene, const QXObjectId* ids, int count) override;
-    QXResult ObjectsRemovedFromScene(QXScene* scene, const QXObjectId* ids, int count) override;
     QXResult OnEventBit15() override;
     std::uint32_t EventMask() const override;
 
@@ -55,7 +53,7 @@ public:
     const char* GetAttributeDefaultValue(int type) const;
     QXPluginRecord* GetAttributePlugin(int type) const;
     /// Those in the current scene; an empty list for a type that doesn't exist.
-    const JxArray<QXBeObject*>& GetObjectsWithAttribute(int type) const;
+    JxArray<QXBeObject*> GetObjectsWithAttribute(int type) const;
     void SetAttributeCallback(int type, QXAttributeCallback callback, void* userData);
     /// Whether the last SaveData wrote the type.
     bool WasSaved(int type) const;
@@ -68,8 +66,6 @@ public:
     /// For QXBeObject, which keeps the attributes of each object.
     void AddObjectToAttribute(int type, QXBeObject* object);
     void RemoveObjectFromAttribute(int type, QXBeObject* object);
-    /// For QXSceneObject: the object has joined the scene.
-    void NoteObjectInScene(QXBeObject* object, const QXScene* scene);
 
 private:
     struct QXAttributeType;

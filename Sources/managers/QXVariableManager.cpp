@@ -16,7 +16,7 @@
 namespace {
 constexpr QXGuid VariableManagerGuid = {0x98CC3CC9, 0};
 constexpr std::uint32_t DataSection = 0x98CC3CC9;
-constexpr int IndentationStep = 2;
+constexpr int IndentationStep = 4;
 
 // Parameter types through which variables are edited.
 constexpr QXGuid FloatType = {0x47884C3F, 0x432C2C20};
@@ -35,7 +35,7 @@ void Warn(int line, const char* format, const char* name)
     text = format;
     text.ReplaceEvery("%s", name);
     JxLogger::Instance()
-        .SetContext(QXLogSource, JxLogLevel::Warning, line, __FILE__)
+        .SetContext(QXLogSource, JxLogLevel::Warning, line, "QXVariableManager")
         .Report("%s", text.CStr());
 }
 
@@ -392,18 +392,29 @@ int QXVariableManager::SaveToIni(const char* file, const JxArray<JxString>* name
     return tree.WriteFile(file) ? 1 : 0;
 }
 
+JxArray<JxString> QXVariableManager::VariableNames() const
+{
+    JxArray<JxString> names;
+    for (const auto& entry : variables)
+        names.PushBack(entry.key);
+    return names;
+}
+
 void QXVariableManager::RestoreDefaults(DefaultsOf which)
 {
-    for (const auto& entry : variables) {
-        const std::uint32_t flags = entry.value->Flags();
+    for (const JxString& name : VariableNames()) {
+        QXVariable* const variable = GetVariable(name.CStr());
+        if (variable == nullptr)
+            continue;
+        const std::uint32_t flags = variable->Flags();
         const bool wanted =
             which == DefaultsOf::All ||
             (which == DefaultsOf::SavedWithLevel && (flags & QXVariableFlags::SavedWithLevel) != 0) ||
             (which == DefaultsOf::SavedWhenModified && (flags & QXVariableFlags::SavedWhenModified) != 0);
         if (!wanted || (flags & QXVariableFlags::ReadOnly) != 0)
             continue;
-        entry.value->RestoreDefault();
-        NotifyWriteWatcher(entry.key.CStr());
+        variable->RestoreDefault();
+        NotifyWriteWatcher(name.CStr());
     }
 }
 
@@ -419,53 +430,50 @@ int QXVariableManager::MarkSavedWithLevel(const char* name, bool on)
     return 1;
 }
 
+template <class Value, class Read>
+void QXVariableManager::CollectSaved(QXVariableType type, JxArray<SavedValue<Value>>& saved, Read read)
+{
+    for (const JxString& name : VariableNames()) {
+        const QXVariable* const variable = GetVariable(name.CStr());
+        const std::uint32_t flags = variable != nullptr ? variable->Flags() : 0;
+        if ((flags & QXVariableFlags::SavedWithLevel) == 0 || (flags & QXVariableFlags::ReadOnly) != 0 ||
+            variable->ValueType() != type ||
+            ((flags & QXVariableFlags::SavedWhenModified) != 0 && !variable->IsModified()))
+            continue;
+        SavedValue<Value> entry{name, {}};
+        (this->*read)(name.CStr(), variable, entry.value);
+        saved.PushBack(std::move(entry));
+    }
+}
+
 std::unique_ptr<QXChunk> QXVariableManager::SaveData(QXSceneFile* file)
 {
-    const bool withLevel = HoldsLevel(file);
-    const auto saved = [withLevel](const QXVariable& variable, QXVariableType type) {
-        const std::uint32_t flags = variable.Flags();
-        return withLevel && variable.ValueType() == type && (flags & QXVariableFlags::SavedWithLevel) != 0 &&
-               (flags & QXVariableFlags::ReadOnly) == 0 &&
-               ((flags & QXVariableFlags::SavedWhenModified) == 0 || variable.IsModified());
-    };
-    const auto countOf = [&](QXVariableType type) {
-        int count = 0;
-        for (const auto& entry : variables)
-            count += saved(*entry.value, type) ? 1 : 0;
-        return count;
-    };
-    const int counts[] = {countOf(QXVariableType::Int), countOf(QXVariableType::Float),
-                          countOf(QXVariableType::String)};
-    if (counts[0] + counts[1] + counts[2] + representationTypes.Count() == 0)
+    // Watchers of what is read may change, add and remove variables, so all is read before their number is
+    // written.
+    JxArray<SavedValue<std::int32_t>> integers;
+    JxArray<SavedValue<float>> floats;
+    JxArray<SavedValue<JxString>> texts;
+    if (HoldsLevel(file)) {
+        CollectSaved(QXVariableType::Int, integers, &QXVariableManager::ReadInt);
+        CollectSaved(QXVariableType::Float, floats, &QXVariableManager::ReadFloat);
+        CollectSaved(QXVariableType::String, texts, &QXVariableManager::ReadString);
+    }
+    if (integers.IsEmpty() && floats.IsEmpty() && texts.IsEmpty() && representationTypes.IsEmpty())
         return nullptr;
 
     std::unique_ptr<QXChunk> chunk = QXNewChunk(0, file);
     chunk->BeginWriting();
     chunk->BeginSection(DataSection);
-    const auto putAll = [&](QXVariableType type, int count, auto putValue) {
-        chunk->PutInt(count);
-        for (const auto& entry : variables) {
-            if (!saved(*entry.value, type))
-                continue;
-            chunk->PutText(entry.key.CStr());
-            putValue(entry.key.CStr(), entry.value);
+    const auto putAll = [&chunk](const auto& values, auto putValue) {
+        chunk->PutInt(values.Count());
+        for (const auto& entry : values) {
+            chunk->PutText(entry.name.CStr());
+            putValue(entry.value);
         }
     };
-    putAll(QXVariableType::Int, counts[0], [&](const char* name, const QXVariable* variable) {
-        std::int32_t value = 0;
-        ReadInt(name, variable, value);
-        chunk->PutInt(value);
-    });
-    putAll(QXVariableType::Float, counts[1], [&](const char* name, const QXVariable* variable) {
-        float value = 0.0f;
-        ReadFloat(name, variable, value);
-        chunk->PutFloat(value);
-    });
-    putAll(QXVariableType::String, counts[2], [&](const char* name, const QXVariable* variable) {
-        JxString value;
-        ReadString(name, variable, value);
-        chunk->PutText(value.CStr());
-    });
+    putAll(integers, [&](std::int32_t value) { chunk->PutInt(value); });
+    putAll(floats, [&](float value) { chunk->PutFloat(value); });
+    putAll(texts, [&](const JxString& value) { chunk->PutText(value.CStr()); });
     chunk->PutInt(representationTypes.Count());
     for (const auto& entry : representationTypes) {
         chunk->PutText(entry.key.CStr());

@@ -89,6 +89,17 @@ public:
     void RegisterRepresentationType(const char* representation, const QXGuid& type);
 
 private:
+    template <class Value>
+    struct SavedValue
+    {
+        JxString name;
+        Value value;
+    };
+
+    /// For walks that call watchers, who may change the table.
+    JxArray<JxString> VariableNames() const;
+    template <class Value, class Read>
+    void CollectSaved(QXVariableType type, JxArray<SavedValue<Value>>& saved, Read read);
     void RegisterVariable(const char* name, std::unique_ptr<Variable> variable, std::uint32_t flags,
                           const char* description);
 

@@ -167,7 +167,7 @@ void VariableIntRep::SetFromText(const char* text)
             value = item.value;
         else
             JxLogger::Instance()
-                .SetContext(QXLogSource, JxLogLevel::Warning, __LINE__, __FILE__)
+                .SetContext(QXLogSource, JxLogLevel::Warning, __LINE__, "QXVariableManager_variables")
                 .Report("'%s' .ini file value was not found in the corresponding variable.", text);
     } else if (reader.IsValid() && reader.IsKind("flag")) {
         // By occurrence anywhere in the text, so an item without a name always counts.

@@ -102,12 +102,7 @@ void QXSceneObject::RemoveFromAllScenes()
 
 void QXSceneObject::MarkInScene(QXScene* scene)
 {
-    const auto index = static_cast<std::uint32_t>(scene->GetSceneIndex());
-    if (scenes.TestBit(index))
-        return;
-    scenes.SetBit(index);
-    if (QXObjectDerivesFrom(this, QXClassIds::BeObject))
-        GetContext()->GetAttributeManager()->NoteObjectInScene(static_cast<QXBeObject*>(this), scene);
+    scenes.SetBit(static_cast<std::uint32_t>(scene->GetSceneIndex()));
 }
 
 bool QXSceneObject::UnmarkInScene(QXScene* scene)
