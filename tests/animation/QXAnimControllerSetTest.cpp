@@ -103,6 +103,21 @@ TEST_F(QXAnimControllerSetTest, ScalesTimesAndSamplesNamedControllers)
     EXPECT_EQ(set.GetController(QXControllerChannel::Position)->FetchKey(0)->time, 10.0f);
     EXPECT_EQ(set.GetLength(), QXAnimControllerSet::DefaultLength);
 
+    // A curve with tangents of its own only takes longer.
+    QXAnimController* const curve = set.CreateController(QXControllerType::BezierPosition);
+    for (const float time : {0.0f, 10.0f, 15.0f}) {
+        QXBezierVectorKey key(time, {time, 0.0f, 0.0f});
+        key.outMode = QXTangentMode::Custom;
+        key.outTangent = {0.0f, 4.0f, 0.0f};
+        curve->InsertKey(&key);
+    }
+    JxVec3 before, after;
+    curve->SampleAt(3.0f, &before);
+    set.ScaleKeyTimes(4.0f);
+    curve->SampleAt(12.0f, &after);
+    EXPECT_LT(JxLengthVec3(after - before), 1e-5f);
+    set.ScaleKeyTimes(0.25f);
+
     JxArray<QXNamedFloatSample> samples;
     set.SampleNamed(5.0f, samples, true);
     ASSERT_EQ(samples.Count(), 1);

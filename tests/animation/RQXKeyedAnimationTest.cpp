@@ -242,6 +242,18 @@ TEST_F(RQXKeyedAnimationTest, MergesWithAnother)
     EXPECT_EQ(PlaceOf(leg).x, 5);
     EXPECT_EQ(walk->FindAnimationForEntity(arm)->FetchPositionController()->FetchKey(1)->time, 10);
 
+    // Files hold what it blends, even without the two.
+    const TempFolder folder;
+    EXPECT_EQ(SaveObjects(folder.File("merged.zko"), {merged}), 0);
+    const SceneFileReader file(folder.File("merged.zko"));
+    EXPECT_EQ(file.Count(QXClassIds::KeyedAnimation), 1);
+    for (QXObject* object : file.LoadInto(*context)) {
+        if (object->ClassId() != QXClassIds::ObjectAnimation)
+            continue;
+        JxVec3 position;
+        EXPECT_TRUE(static_cast<QXObjectAnimation*>(object)->SamplePosition(5, position));
+    }
+
     walk->SetCharacter(nullptr);
     EXPECT_FALSE(walk->MakeMergedAnimation(run, false));
 }

@@ -48,6 +48,15 @@ TEST_F(KinematicChainTest, TheEndComesToTheTarget)
     ASSERT_EQ(chain->SolveToward(&far, nullptr, nullptr), 0);
     EXPECT_LT(DistanceTo({3, 0, 0}), 0.2f);
 
+    // A giant's arm comes as near.
+    RQX3dEntity* const giant = CreateEntity();
+    giant->AttachChild(parts[0]);
+    giant->SetScaling({30, 30, 30});
+    const JxVec3 high{-20, 50, 30};
+    ASSERT_EQ(chain->SolveToward(&high, nullptr, nullptr), 0);
+    EXPECT_LT(DistanceTo(high), 0.2f * 30);
+    giant->SetScaling({1, 1, 1});
+
     RQX3dEntity* const reference = CreateEntity();
     reference->SetLocationXYZ(1, 1, 1);
     const JxVec3 near{0, 0, 0};

@@ -202,6 +202,34 @@ TEST_F(RQXObjectAnimationState, ReadsOldMorphKeysWithoutVertices)
     EXPECT_EQ(animation->QueryMorphVertexCount(), 0);
 }
 
+TEST_F(RQXObjectAnimationState, BringsBackWhoseKeysWereWhose)
+{
+    // Three with keys of their own and one that borrows. Then all borrow from the last, and are set back in
+    // any order.
+    std::vector<int> order{0, 1, 2, 3};
+    do {
+        RQXObjectAnimation* animations[4];
+        std::unique_ptr<QXChunk> states[4];
+        for (int i = 0; i < 4; ++i) {
+            animations[i] = CreateObjectAnimation();
+            animations[i]->InsertPositionKey(0, {static_cast<float>(i), 0, 0});
+        }
+        animations[1]->ShareControllers(animations[0]);
+        for (int i = 0; i < 4; ++i)
+            states[i] = QXSaveObjectState(animations[i], WholeState);
+        for (int i = 0; i < 3; ++i)
+            animations[i]->ShareControllers(animations[3]);
+        for (const int i : order)
+            animations[i]->LoadState(states[i].get(), nullptr);
+        for (int i = 0; i < 4; ++i) {
+            JxVec3 position;
+            animations[i]->SamplePosition(0, position);
+            EXPECT_EQ(position.x, i == 1 ? 0 : i);
+        }
+        EXPECT_EQ(animations[1]->FetchPositionController(), animations[0]->FetchPositionController());
+    } while (std::next_permutation(order.begin(), order.end()));
+}
+
 TEST_F(RQXObjectAnimationState, ReadsOlderLayouts)
 {
     RQX3dEntity* const entity = CreateEntity();

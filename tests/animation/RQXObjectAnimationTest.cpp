@@ -168,6 +168,67 @@ TEST_F(RQXObjectAnimationTest, KeepsTheScaleOfAnEntityThatItTurns)
     ExpectNear(scale, {-2, -3, -4}, 1e-5f);
 }
 
+TEST_F(RQXObjectAnimationTest, EntitiesThatShareKeysKeepTheirScaleAndLength)
+{
+    RQXObjectAnimation* const owner = CreateWay(10);
+    const JxVec3 scales[] = {{1, 1, 1}, {2, 2, 2}, {-3, -3, -3}};
+    std::vector<RQXObjectAnimation*> sharers;
+    for (const JxVec3& scale : scales) {
+        RQX3dEntity* const entity = CreateEntity();
+        entity->SetLocalTransform(JxMat4::Compose({}, scale, TurnY(0.3f)));
+        sharers.push_back(CreateObjectAnimation());
+        sharers.back()->ShareControllers(owner);
+        sharers.back()->SetEntity(entity);
+    }
+    for (const float step : {0.5f, 1.0f}) {
+        for (std::size_t i = 0; i < sharers.size(); ++i) {
+            sharers[i]->ApplyAtStep(step, nullptr);
+            ExpectNear(sharers[i]->FetchEntity()->GetLocalTransform(),
+                       JxMat4::Compose({10 * step, 0, 0}, scales[i], TurnY(step)), 1e-5f);
+        }
+    }
+    sharers[0]->SetLength(20);
+    EXPECT_EQ(sharers[0]->FetchPositionController()->GetLength(), 20);
+    EXPECT_EQ(owner->QueryLength(), 10);
+    EXPECT_EQ(sharers[1]->FetchPositionController(), owner->FetchPositionController());
+}
+
+TEST_F(RQXObjectAnimationTest, KeepsTheTurnOfWhatVanishesOrMirrorsOnItsWay)
+{
+    for (const JxVec3& between :
+         {JxVec3{-0.1f, -0.1f, -0.1f}, JxVec3{-0.1f, 1, 1}, JxVec3{-0.1f, -0.1f, 1}, JxVec3{0, 0, 0}}) {
+        RQX3dEntity* const entity = CreateEntity();
+        const JxMat4 start = JxMat4::Compose({1, 2, 3}, {1, 1, 1}, TurnY(0.5f));
+        entity->SetLocalTransform(start);
+        RQXObjectAnimation* const animation = CreateObjectAnimation(entity);
+        animation->SetLength(10);
+        animation->InsertScaleKey(0, {1, 1, 1});
+        animation->InsertScaleKey(5, between);
+        animation->InsertScaleKey(10, {1, 1, 1});
+        for (const float step : {0.0f, 0.5f, 0.49f, 1.0f})
+            animation->ApplyAtStep(step, nullptr);
+        ExpectNear(entity->GetLocalTransform(), start, 1e-5f);
+    }
+}
+
+TEST_F(RQXObjectAnimationTest, JumpsAtTheFrameOfTheKey)
+{
+    RQXObjectAnimation* const animation = CreateObjectAnimation(CreateEntity());
+    QXAnimController* const cuts = animation->MakeController(QXControllerType::BezierPosition);
+    for (int frame = 0; frame <= 200; ++frame) {
+        QXBezierVectorKey key(static_cast<float>(frame), {static_cast<float>(frame), 0, 0});
+        key.inMode = key.outMode = QXTangentMode::Step;
+        cuts->InsertKey(&key);
+    }
+    for (const float length : {47.0f, 100.0f, 200.0f}) {
+        animation->SetLength(length);
+        for (float frame = 0; frame <= length; ++frame) {
+            animation->ApplyAtTime(frame, nullptr);
+            ASSERT_EQ(animation->FetchEntity()->GetLocalTransform().GetRow(3).x, frame) << length;
+        }
+    }
+}
+
 TEST_F(RQXObjectAnimationTest, LeavesSharedControllersToThoseWhoStillUseThem)
 {
     using Action = void (*)(QXEngineContext&, RQXObjectAnimation & owner, RQXObjectAnimation & third);

@@ -1,6 +1,7 @@
 #include "tests/support/AnimationTest.h"
 
 #include <cmath>
+#include <numbers>
 
 namespace {
 using Transition = QXTransitionFlags;
@@ -140,6 +141,9 @@ TEST_F(CharacterPlayer, WarpsIntoAFrameOfTheNextAnimation)
     EXPECT_FLOAT_EQ(sourceFrame, 50);
     EXPECT_EQ(destination, run);
     EXPECT_EQ(destinationFrame, 20);
+    for (int i = 0; i < character->GetWarper()->CountObjectAnimations(); ++i)
+        EXPECT_TRUE(
+            character->GetWarper()->FetchObjectAnimation(i)->HasObjectFlags(QXObjectFlags::NeverSaved));
     Step(5);
     EXPECT_EQ(character->GetActiveAnimation(), character->GetWarper());
     Step(8);
@@ -158,6 +162,34 @@ TEST_F(CharacterPlayer, TurnsWithItsRoot)
     EXPECT_NEAR(JxQuat::FromMatrix(character->GetWorldTransform()).y, std::sin(0.25f), 1e-5f);
     for (int row = 0; row < 4; ++row)
         EXPECT_LT(JxLengthVec3(root->GetWorldTransform().GetRow(row) - before.GetRow(row)), 1e-5f);
+}
+
+TEST_F(CharacterPlayer, WalksAroundASquare)
+{
+    // Each play leads along one side, and into the next direction. The hips are turned in their own axes.
+    const auto hips = [](float angle) {
+        JxQuat turn = JxQuat::FromAxisAngle(JxAxisX, std::numbers::pi_v<float> / 2);
+        turn.MultiplyBy(TurnY(angle));
+        return turn;
+    };
+    QXObjectAnimation& way = *walk->FetchObjectAnimation(0);
+    way.InsertRotationKey(0, hips(0));
+    way.InsertRotationKey(90, hips(0));
+    way.InsertRotationKey(100, hips(std::numbers::pi_v<float> / 2));
+    walk->SetFlag16(true);
+    Play(walk, 0);
+    const JxMat4 start = root->GetWorldTransform();
+    for (int i = 1; i <= 400; ++i) {
+        character->SetNextAnimation(walk, Transition::AfterActive, 0);
+        const JxVec3 before = root->GetWorldTransform().GetRow(3);
+        Step(1);
+        EXPECT_NEAR(JxLengthVec3(root->GetWorldTransform().GetRow(3) - before), 1, 1e-3f);
+        if (i == 200) {
+            EXPECT_NEAR(JxLengthVec3(root->GetWorldTransform().GetRow(3) - start.GetRow(3)), 141.42f, 0.1f);
+        }
+    }
+    for (int row = 0; row < 4; ++row)
+        EXPECT_LT(JxLengthVec3(root->GetWorldTransform().GetRow(row) - start.GetRow(row)), 0.01f);
 }
 
 TEST_F(CharacterPlayer, PlaysSecondaryAnimationsOnTop)
@@ -236,7 +268,6 @@ TEST_F(CharacterPlayer, SecondaryAnimationsLeadBackIntoTheActiveOne)
     }
     character->PlaySecondaryAnimation(wave, 0, Secondary::Loop, 0, 0);
     context->DestroyObject(wave);
-    Step(1);
     EXPECT_EQ(character->SecondaryAnimationCount(), 0);
 }
 } // namespace

@@ -78,6 +78,21 @@ TEST_F(CharacterTest, BindsAnimationsOfOthersToItsPartsByName)
     EXPECT_EQ(way->FetchEntity(), root);
     EXPECT_EQ(walk->QueryRootEntity(), root);
 
+    // One that comes without its character leaves the former one's body, too; a part without a counterpart
+    // rests.
+    RQXBodyPart* const tail = CreatePart("Tail", root);
+    RQXObjectAnimation* const wag = CreateObjectAnimation(tail, "Tail");
+    walk->AttachObjectAnimation(wag);
+    character->SetActiveAnimation(walk);
+    character->PlaySecondaryAnimation(walk, 0, 0, 0, 0);
+    character->RemoveCharacterAnimation(walk);
+    EXPECT_EQ(character->GetActiveAnimation(), nullptr);
+    EXPECT_EQ(character->SecondaryAnimationCount(), 0);
+    EXPECT_EQ(tail->AnimationCount(), 0);
+    other->AddCharacterAnimation(walk);
+    EXPECT_EQ(way->FetchEntity(), otherRoot);
+    EXPECT_EQ(wag->FetchEntity(), nullptr);
+
     // Names may occur more than once: an animation made for these parts keeps them.
     RQXBodyPart* const twin = CreatePart("Root", root);
     RQXKeyedAnimation* const run = CreateAnimation();
