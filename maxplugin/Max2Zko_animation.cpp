@@ -65,6 +65,35 @@ bool ScalesAlongAxes(const Node& node)
            IsDiagonal(OwnMatrixAt(node, 0) * Matrix3::Rotation(rotation->RotationAt(0, {}).Inverse()));
 }
 
+struct TurnAndScale
+{
+    Quat turn;
+    Point3 factors;
+};
+
+/// What together gives the node's matrix at that time. What has keys is as they have it.
+TurnAndScale FindTurnAndScale(const Node& node, const QXObjectAnimation& animation, TimeValue t)
+{
+    const Matrix3 matrix = OwnMatrixAt(node, t);
+    if (animation.HasRotation()) {
+        const Quat turn = node.transform->RotationController()->RotationAt(t, {});
+        const Matrix3 axes = Matrix3::Rotation(turn);
+        return {turn,
+                {DotProduct(matrix.rows[0], axes.rows[0]), DotProduct(matrix.rows[1], axes.rows[1]),
+                 DotProduct(matrix.rows[2], axes.rows[2])}};
+    }
+    AffineParts parts;
+    if (!animation.HasScale()) {
+        decomp_affine(matrix, parts);
+        return {parts.rotation, parts.scale * parts.sign};
+    }
+    const Point3 factors = node.transform->ScaleController()->ScaleAt(t, {}).factors;
+    const Point3 signs{std::copysign(1.0f, factors.x), std::copysign(1.0f, factors.y),
+                       std::copysign(1.0f, factors.z)};
+    decomp_affine(Matrix3::Scaling({signs, {}}) * matrix, parts);
+    return {parts.rotation, factors};
+}
+
 } // namespace
 
 bool Max2Zko::HasKeysAlone(const Node& node)
@@ -191,30 +220,12 @@ void Max2Zko::AddHiddenRests(const Node& node, QXObjectAnimation& animation) con
         return;
 
     // What grows from nothing shows its turn later.
-    const std::vector<TimeValue> times =
-        SampleTimes(hostInterface->AnimationRange(), options.samplingStepForKeyFrames, true);
-    const auto seen = std::find_if(times.begin(), times.end(),
-                                   [&](TimeValue t) { return !HasVanished(OwnMatrixAt(node, t)); });
-    const TimeValue t = seen != times.end() ? *seen : 0;
-    const Matrix3 matrix = OwnMatrixAt(node, t);
-    AffineParts parts;
-    decomp_affine(matrix, parts);
-    Quat rotation = parts.rotation;
-    Point3 factors = parts.scale * parts.sign;
-    if (animation.HasRotation()) {
-        rotation = node.transform->RotationController()->RotationAt(t, {});
-        const Matrix3 axes = Matrix3::Rotation(rotation);
-        factors = {DotProduct(matrix.rows[0], axes.rows[0]), DotProduct(matrix.rows[1], axes.rows[1]),
-                   DotProduct(matrix.rows[2], axes.rows[2])};
-    } else if (animation.HasScale()) {
-        factors = node.transform->ScaleController()->ScaleAt(t, {}).factors;
-        const Point3 signs{std::copysign(1.0f, factors.x), std::copysign(1.0f, factors.y),
-                           std::copysign(1.0f, factors.z)};
-        decomp_affine(Matrix3::Scaling({signs, {}}) * matrix, parts);
-        rotation = parts.rotation;
-    }
-
-    const auto addRest = [&animation](QXAnimController* present, std::uint32_t type, const auto& value) {
+    const TimeValue t =
+        FindShownTime(SampleTimes(hostInterface->AnimationRange(), options.samplingStepForKeyFrames, true),
+                      [&node](TimeValue time) { return OwnMatrixAt(node, time); });
+    const TurnAndScale rest = FindTurnAndScale(node, animation, t);
+    const auto addRest = [&animation](const QXAnimController* present, std::uint32_t type,
+                                      const auto& value) {
         if (KeyCount(present) > 1)
             return;
         QXAnimController* made = animation.MakeController(type);
@@ -224,11 +235,12 @@ void Max2Zko::AddHiddenRests(const Node& node, QXObjectAnimation& animation) con
         }
     };
     const Quat view = ViewRotationOf(animation.FetchEntity());
-    addRest(animation.FetchRotationController(), QXControllerType::LinearRotation, SwapAxes(view * rotation));
-    addRest(animation.FetchScaleController(), QXControllerType::LinearScale, SwapAxes(factors));
+    addRest(animation.FetchRotationController(), QXControllerType::LinearRotation,
+            SwapAxes(view * rest.turn));
+    addRest(animation.FetchScaleController(), QXControllerType::LinearScale, SwapAxes(rest.factors));
     if (isLost)
         addRest(animation.FetchPositionController(), QXControllerType::LinearPosition,
-                SwapAxes(matrix.rows[3]));
+                SwapAxes(OwnMatrixAt(node, t).rows[3]));
 }
 
 bool Max2Zko::NeedsKeysToRest(bool isAsInFile, const Interval& validity) const

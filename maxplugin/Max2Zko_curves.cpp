@@ -4,6 +4,8 @@
 #include "entities/curves/RQXCurvePoint.h"
 #include "export/GeExportContext.h"
 #include "maxplugin/HostAxes.h"
+#include "maxplugin/PlaceInFile.h"
+#include "maxplugin/SampleTimes.h"
 #include "platform/host/HostScene.h"
 
 void Max2Zko::ConvertCurve(Node& node)
@@ -17,7 +19,13 @@ void Max2Zko::ConvertCurve(Node& node)
     const Spline3D& spline = object->shape.splines.front();
     RQXCurve& curve = *exportContext->CreateCurve(node.name.c_str(), GeKeyOf(&node));
 
-    const Matrix3 objectMatrix = node.ObjectMatrix(0);
+    // A curve that grows from nothing stands as it does later: its points would all be one for good.
+    std::vector<TimeValue> times;
+    if (options.exportAnimation)
+        times = SampleTimes(hostInterface->AnimationRange(), options.samplingStepForKeyFrames, true);
+    const TimeValue shown = FindShownTime(times, [&node](TimeValue t) { return node.NodeMatrix(t); });
+
+    const Matrix3 objectMatrix = node.ObjectMatrix(shown);
     const Matrix3 offset = ObjectOffsetMatrix(node);
     for (const Knot& knot : spline.knots) {
         RQXCurvePoint& point = *exportContext->CreateCurvePoint(&curve, nullptr, 0);
@@ -39,6 +47,8 @@ void Max2Zko::ConvertCurve(Node& node)
     if (spline.closed)
         curve.CloseCurve();
     PlaceEntity(node, curve);
+    if (shown != 0)
+        curve.SetWorldTransform(ToEngineMatrix(node.NodeMatrix(shown)), true);
     if (options.exportAnimation)
         ConvertNodeAnimation(node, curve);
     if (object->shape.SplineCount() > 1)

@@ -2,6 +2,7 @@
 
 #include "platform/host/HostMath.h"
 
+#include <algorithm>
 #include <vector>
 
 class Node;
@@ -10,6 +11,15 @@ class RQX3dEntity;
 /// Whether the matrix leaves things no extent in some direction, as a scale of 0 does. It has no inverse
 /// then.
 bool HasVanished(const Matrix3& matrix);
+
+/// Time 0, or the first of the times if the matrix has vanished then but not later.
+template <class MatrixAt>
+TimeValue FindShownTime(const std::vector<TimeValue>& times, const MatrixAt& matrixAt)
+{
+    const auto isShown = [&matrixAt](TimeValue t) { return !HasVanished(matrixAt(t)); };
+    const auto shown = isShown(0) ? times.end() : std::find_if(times.begin(), times.end(), isShown);
+    return shown != times.end() ? *shown : 0;
+}
 
 /// Where the entity that was made for a node stands in the file, in the host's axes. That is where the node
 /// stands, but for what the engine sees in another way: cameras and lights look along another axis and have

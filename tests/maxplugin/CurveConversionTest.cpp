@@ -1,3 +1,4 @@
+#include "animation/QXObjectAnimation.h"
 #include "entities/curves/RQXCurve.h"
 #include "entities/curves/RQXCurvePoint.h"
 #include "mathlib/math/JxTransform.h"
@@ -50,6 +51,23 @@ TEST_F(CurveConversion, CurvesRunLikeTheFirstSplineOfTheirShape)
     EXPECT_EQ(Find<RQXCurve>("Path", QXClassIds::Curve)->PointCount(), 3);
     EXPECT_EQ(file->Find(QXClassIds::Mesh, "RingLineMesh"), nullptr);
     EXPECT_NE(exporter->ReportText().find("all splines but the first of Ring"), std::string::npos);
+}
+
+TEST_F(CurveConversion, CurvesThatGrowFromNothingKeepTheirShape)
+{
+    Node* node = scene->FindNode("Ring");
+    Place(*scene, node, {0, 30, 0}, Quat::FromAngleAxis(Degrees(57), {0, 0, 1}))->scaleController =
+        scene->Make<KeyedController>(
+            std::vector<LinearKey<ScaleValue>>{{Frame(0), {{0, 0, 0}}}, {Frame(60), {{2, 2, 2}}}});
+    Export();
+
+    auto* curve = Find<RQXCurve>("Ring", QXClassIds::Curve);
+    ASSERT_GT(curve->AnimationCount(), 0);
+    curve->AnimationAt(0)->ApplyAtTime(60, QXObjectAnimation::Unconditional);
+    const Spline3D& spline = static_cast<SplineShapeObject*>(node->object)->shape.splines[0];
+    for (int i = 0; i < spline.KnotCount(); i++)
+        ExpectNear(curve->PointAt(i)->GetWorldTransform().GetRow(3),
+                   SwapAxes(spline.knots[static_cast<std::size_t>(i)].point * node->ObjectMatrix(Frame(60))));
 }
 
 TEST_F(CurveConversion, ShapesWithoutSplinesAreReported)
