@@ -221,9 +221,12 @@ bool IsSame(const AffineParts& a, const AffineParts& b)
 }
 
 /// Whether the engine can take parts of the pose that have no keys out of the entity's matrix.
-bool ShowsInMatrix(const Pose& pose)
+bool ShowsInMatrix(const Pose& pose, const Quat& view)
 {
-    return pose.hasTurn && pose.parts.sign > 0.0f && pose.parts.stretchRotation.IsIdentity(1e-3f);
+    const auto& [x, y, z] = pose.parts.scale;
+    const bool isEven = IsSame(x, y) && IsSame(y, z);
+    return pose.hasTurn && pose.parts.sign > 0.0f &&
+           (isEven || (view * pose.parts.stretchRotation).IsIdentity(1e-3f));
 }
 
 /// How long the node stays as it is at time 0, seen from what its entity hangs on.
@@ -242,7 +245,9 @@ void Max2Zko::SampleNodeTransform(const Node& node, QXObjectAnimation& animation
     const RQX3dEntity& entity = *animation.FetchEntity();
     std::vector<Pose> poses =
         FindPoses(node, entity, FindSampleTimes(node, entity, range, options.samplingStepForKeyFrames));
-    const bool isShown = std::all_of(poses.begin(), poses.end(), ShowsInMatrix);
+    const Quat view = ViewRotationOf(&entity);
+    const bool isShown = std::all_of(poses.begin(), poses.end(),
+                                     [&view](const Pose& pose) { return ShowsInMatrix(pose, view); });
     FillUnknownTurns(poses);
     for (std::size_t i = 1; i < poses.size(); ++i)
         FollowAxes(poses[i].parts, poses[i - 1].parts.stretchRotation);
@@ -253,7 +258,6 @@ void Max2Zko::SampleNodeTransform(const Node& node, QXObjectAnimation& animation
     SampledKeys<JxQuat> rotations(animation.MakeController(QXControllerType::LinearRotation), reduce);
     SampledKeys<JxVec3> scales(animation.MakeController(QXControllerType::LinearScale), reduce);
     SampledKeys<JxQuat> scaleAxes(animation.MakeController(QXControllerType::LinearScaleAxis), reduce);
-    const Quat view = ViewRotationOf(&entity);
     bool isMoving = false;
     for (const Pose& pose : poses) {
         const float time = ToEngineTime(pose.time);

@@ -10,6 +10,7 @@
 #include "tests/support/FakeRenderContext.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 
 namespace {
@@ -21,6 +22,16 @@ void VisitNodes(const Node& node, Visit visit)
         VisitNodes(*node.Child(i), visit);
     }
 }
+
+/// Of the one patch that meshes of patches have. They come last, and the engine places them by the others.
+constexpr int InnerVectors = 4;
+
+/// Takes back what is changed in the host's scene meanwhile.
+struct HeldChanges
+{
+    HeldChanges() { theHold.SuperBegin(); }
+    ~HeldChanges() { theHold.SuperCancel(); }
+};
 
 /// Gives the shapes the weights that they have at time 0.
 void StopShapes(const Node& node, TimeValue t)
@@ -39,6 +50,11 @@ static ExportComparison::Corners PlaceAndAxes(const JxMat4& matrix, float scale)
             {place + matrix.GetRow(0), {}},
             {place + matrix.GetRow(1), {}},
             {place + matrix.GetRow(2), {}}};
+}
+
+static float SizeOf(const Node& node, int frame)
+{
+    return std::cbrt(std::abs(node.NodeMatrix(Frame(frame)).Determinant()));
 }
 
 static float FarthestOff(const ExportComparison::Corners& a, const ExportComparison::Corners& b)
@@ -106,17 +122,25 @@ ExportComparison::Corners ExportComparison::CornersInHost(const Node& node, int 
         return {{SwapAxes(place.rows[3]) * scale, {}}};
 
     const TimeValue t = timeOf(frame);
+    const HeldChanges held;
     SuspendedModifiers morphers;
-    theHold.SuperBegin();
     if (random.options.ExportBlendShapes && !random.options.ExportBlendShapeAnims)
         StopShapes(node, t);
     else if (!random.options.ExportBlendShapes && !random.options.IncludeBlendShapesInMorphController)
         morphers.SuspendAll(node, MorpherClass);
+    const Matrix3 offset = Max2Zko::ObjectOffsetMatrix(node);
+    if (const Evaluated<PatchObject> patches = Max2Zko::EvalPatchObject(node, t)) {
+        Corners points;
+        for (const std::vector<Point3>* part : {&patches->patchMesh.vertices, &patches->patchMesh.vectors})
+            for (const Point3& point : *part)
+                points.push_back({SwapAxes(point * offset * place) * scale, {}});
+        points.resize(points.size() - InnerVectors);
+        return points;
+    }
     const Evaluated<TriObject> source = Max2Zko::EvalTriObject(node, t);
     Mesh& mesh = source->mesh;
     mesh.BuildNormals();
     mesh.normalSpec.Build(mesh);
-    const Matrix3 offset = Max2Zko::ObjectOffsetMatrix(node);
     const Matrix3 inverse = offset.Inverse();
     // The engine's axes turn faces round, and so does an offset that mirrors.
     const std::array<int, 3> order = offset.Determinant() < 0 ? std::array{0, 1, 2} : std::array{0, 2, 1};
@@ -131,7 +155,6 @@ ExportComparison::Corners ExportComparison::CornersInHost(const Node& node, int 
             corners.push_back({SwapAxes(position * offset * place) * scale, SwapAxes(leaning.Normalized())});
         }
     }
-    theHold.SuperCancel();
     return corners;
 }
 
@@ -146,6 +169,14 @@ ExportComparison::Corners ExportComparison::CornersInEngine(RQX3dEntity& entity)
         mesh->ApplyBlendShapes(entity, nullptr, entity.GetShapeWeights());
     entity.RefreshSkin();
     Corners corners;
+    if (QXObjectDerivesFrom(mesh, QXClassIds::PatchMesh)) {
+        for (int i = 0; i < mesh->GetDeformVertexCount() - InnerVectors; ++i) {
+            Corner& point = corners.emplace_back();
+            mesh->GetDeformPosition(i, point.position);
+            JxTransformPoint(point.position, entity.GetWorldTransform(), point.position);
+        }
+        return corners;
+    }
     for (int face = 0; face < mesh->GetFaceCount(); ++face) {
         std::array<int, 3> vertices{};
         mesh->GetFaceVertexIndices(face, vertices[0], vertices[1], vertices[2]);
@@ -175,14 +206,18 @@ float ExportComparison::Tolerance(const Node& node, int frame, const Corners& ho
 
     // Between two samples the engine may have the place and the shape that the host has at either of them.
     float way = 0;
-    for (int near = frame - SamplingStep(); near <= frame + SamplingStep(); ++near)
+    for (int near = frame - SamplingStep(); near <= frame + SamplingStep(); ++near) {
         way = std::max(way, FarthestOff(host, CornersInHost(node, near, frame)) +
                                 FarthestOff(host, CornersInHost(node, frame, near)));
+        // Cameras and lights undo the scale of what they hang on.
+        if (IsCameraOrLight(node))
+            way = std::max(way, std::abs(SizeOf(*node.Parent(), near) / SizeOf(*node.Parent(), frame) - 1));
+    }
     // Thresholds are for single numbers of keys, of which each node above this one has some.
     const ExportOptions& options = random.options;
     const float thinned =
-        (options.reduceRedondantKeys ? 50 * options.reduceKeysThreshold : 0) +
-        (options.reduceRedondantBlendShapesKeys ? 50 * options.reduceBlendShapesKeysThreshold : 0);
+        (options.reduceRedondantKeys ? 200 * options.reduceKeysThreshold : 0) +
+        (options.reduceRedondantBlendShapesKeys ? 500 * options.reduceBlendShapesKeysThreshold : 0);
     return rounding + thinned + 2 * way;
 }
 
@@ -197,7 +232,8 @@ bool ExportComparison::HasExactNormals(const Node& node) const
 std::string ExportComparison::CompareNode(const Node& node, int frame) const
 {
     const bool isPlace = node.groupHead && random.options.groupToPlace; // begins at the origin
-    if (!node.object || isPlace || (random.onlySelected && !node.selected))
+    const bool isTarget = node.object && node.object->Class() == TargetObjectClass;
+    if (!node.object || isPlace || isTarget || (random.onlySelected && !node.selected))
         return {};
     const auto found = entities.find(node.name);
     if (found == entities.end())

@@ -6,13 +6,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <random>
 
 const std::set<std::string> SceneKinds::NotRightYet = {
     // Meshes.
     "blend shapes of what moves otherwise",
-    // Moving nodes.
-    "cameras and lights on what is stretched",
 };
 
 namespace {
@@ -68,7 +67,7 @@ struct Course
 /// Whether its axes have different lengths, or those of something above it.
 bool IsStretched(const Node* node)
 {
-    if (!node || !node->transform)
+    if (!node || !node->transform || node->transform->Class() != PositionRotationScaleClass)
         return false;
     const Point3& factors = static_cast<const TransformController*>(node->transform)->scale.factors;
     return std::abs(factors.x) != factors.y || factors.y != factors.z || IsStretched(node->Parent());
@@ -141,6 +140,7 @@ private:
     Node* ChooseParent(Dice from);
     void Stand(Node& node, Dice from);
     const Node* ChooseOriginal(Dice from);
+    HostObject* MakePatches(Dice from);
     HostObject* MakeGeometry(Node& node, Dice from);
     Modifier* MakeModifier(const Node& node, const Mesh& mesh, Dice from);
     /// An even wave moves all points alike.
@@ -162,6 +162,7 @@ private:
     int firstFrame = 0;
     int lastFrame = 0;
     std::vector<Node*> nodes; ///< null for those that are left out
+    Node* body = nullptr;     ///< what all others of a character hang on
     std::set<Node*> bones;    ///< those that move the vertices of others
 };
 
@@ -193,13 +194,17 @@ void SceneMaker::ChooseOptions(Dice from)
     }
     if (May(from, "reduced weights", 0.2f)) {
         options.reduceRedondantBlendShapesKeys = true;
-        options.reduceBlendShapesKeysThreshold = 0.01f;
+        options.reduceBlendShapesKeysThreshold = 0.001f;
     }
+    options.DASIMesh = May(from, "shared meshes", 0.2f);
+    options.DASIAnimation = May(from, "shared animations", 0.2f);
+    if (May(from, "characters", 0.15f))
+        options.SetMode(ExportMode::Character);
 }
 
 void SceneMaker::Select(Dice from)
 {
-    made.onlySelected = May(from, "selected nodes only", 0.2f);
+    made.onlySelected = May(from, "selected nodes only", 0.2f) && !body;
     for (Node* node : nodes) {
         const bool isLeftOut = from.Chance(0.3f);
         if (node)
@@ -209,22 +214,21 @@ void SceneMaker::Select(Dice from)
 
 Node* SceneMaker::ChooseParent(Dice from)
 {
-    if (nodes.empty() || from.Chance(0.3f))
+    if (nodes.empty())
         return nullptr;
+    const bool isTop = from.Chance(0.3f);
     Node* parent = nodes[static_cast<std::size_t>(from.Number(0, static_cast<int>(nodes.size()) - 1))];
-    if (!parent)
-        return nullptr;
-    if (!parent->object && !kinds.Allow("things on nodes without object"))
-        return nullptr;
-    if (IsCameraOrLight(*parent) && !kinds.Allow("things on cameras and lights"))
-        return nullptr;
+    if (isTop || !parent || (IsCameraOrLight(*parent) && !kinds.Allow("things on cameras and lights")) ||
+        (!parent->object && (body || !kinds.Allow("things on nodes without object"))))
+        return body;
     return parent;
 }
 
 void SceneMaker::AddNode(Dice from)
 {
     const std::string number = std::to_string(nodes.size() + 1);
-    const float kind = from.Between(0, 1);
+    const bool isBody = made.options.exportAsCharacter && !body;
+    const float kind = from.Between(0, isBody ? 0.6f : 1);
     Dice object = from.Fork();
     Node* parent = ChooseParent(from.Fork());
     if (!kinds.Allow("node " + number)) {
@@ -243,6 +247,14 @@ void SceneMaker::AddNode(Dice from)
     } else if (kind < 0.7f && kinds.Allow("cameras")) {
         node->name = "Camera " + number;
         node->object = scene().Make<CameraObject>(CameraState());
+        if (May(object, "targets", 0.4f)) {
+            node->target = scene().AddNode(
+                node->name + ".Target",
+                scene().Make<ParametricObject>(GeometrySuperClass, TargetObjectClass, "Target"),
+                ChooseParent(object.Fork()));
+            Stand(*node->target, object.Fork());
+            LookAtTarget(scene(), node, object.Point(10));
+        }
     } else if (kind < 0.77f && kinds.Allow("lights")) {
         node->name = "Light " + number;
         node->object = scene().Make<LightObject>(LightState{.type = LightType::Spot});
@@ -253,6 +265,8 @@ void SceneMaker::AddNode(Dice from)
         node->groupHead = kind < 0.9f && kinds.Allow("groups");
     }
     nodes.push_back(node);
+    if (isBody)
+        body = node;
 }
 
 Course SceneMaker::MakeCourse(Dice& from)
@@ -397,6 +411,26 @@ const Node* SceneMaker::ChooseOriginal(Dice from)
     return !hasBones || kinds.Allow("instances of what bones move") ? original : nullptr;
 }
 
+HostObject* SceneMaker::MakePatches(Dice from)
+{
+    PatchMesh patches;
+    Patch patch;
+    for (int i = 0; i < 4; ++i) {
+        patch.vertices[static_cast<std::size_t>(i)] = i;
+        patches.vertices.push_back(from.Point(4));
+    }
+    std::iota(patch.vectors.begin(), patch.vectors.end(), 0);
+    std::iota(patch.interiors.begin(), patch.interiors.end(), 8);
+    for (int i = 0; i < 12; ++i)
+        patches.vectors.push_back(from.Point(4));
+    patches.patches.push_back(patch);
+    patches.BuildEdges();
+    auto* object = scene().Make<PatchObject>(std::move(patches));
+    if (!kinds.Allow("waves"))
+        return object;
+    return scene().Make<DerivedObject>(object, std::vector<Modifier*>{MakeWave(from.Fork(), 0.1f)});
+}
+
 HostObject* SceneMaker::MakeGeometry(Node& node, Dice from)
 {
     const Point3 low = Point3{-3, -3, -3} + from.Point(2);
@@ -419,6 +453,9 @@ HostObject* SceneMaker::MakeGeometry(Node& node, Dice from)
         }
         return original->object;
     }
+
+    if (May(from, "patches", 0.1f))
+        return MakePatches(from.Fork());
 
     Dice looks = from.Fork();
     if (May(looks, "smoothing groups", 0.5f)) {
