@@ -118,8 +118,7 @@ public:
     void ReportNotConverted(const char* what, const std::string& name);
     /// The same for a part of a node, whose own line in the report has begun.
     void ReportPartNotConverted(const char* what, const std::string& name);
-    /// What files have no place for, in the middle of a node's own line. No failure, so it stands in the
-    /// report alone.
+    /// What files have no place for. No failure, so it stands in the report alone.
     void ReportLeftOut(const char* what, const std::string& name);
     /// What the last export failed to do, for whoever started it to tell; empty when the user has read the
     /// report.
@@ -229,6 +228,8 @@ public:
     void ConvertDeformation(Node& node);
     bool ConvertSkin(Node& node, RQX3dEntity& entity);
     bool ConvertPhysiqueToSkin(Node& node, RQX3dEntity& entity);
+    /// Bones alone move a skin in the file, and they come after all modifiers there.
+    void ReportLostModifiers(const Node& node, const FoundModifier& bones);
     /// Switches off the Morphers without which meshes and morph animations are taken: the one whose shapes
     /// have weights of their own in the file, or all when their shapes stay out of it.
     void SuspendShapes(const Node& node, SuspendedModifiers& morphers) const;
@@ -310,6 +311,7 @@ private:
     /// Answers whether the alpha comes from an opacity map.
     bool DescribeMaps(StandardMaterial& material, GeMaterialDesc& description);
     void DescribeReflection(StandardMaterial& material, GeMaterialDesc& description);
+    void ReportLostMaps(const StandardMaterial& material, bool hasImage);
     void DescribeLightmapShader(StandardMaterial& material, const LightmapShaderParams& shader,
                                 GeMaterialDesc& description);
     /// Makes the material that lays light over the given one.

@@ -180,7 +180,38 @@ bool Max2Zko::DescribeMaps(StandardMaterial& material, GeMaterialDesc& descripti
     }
     if (material.IsMapOn(StandardMap::Reflection))
         DescribeReflection(material, description);
+    ReportLostMaps(material, description.mainTexture != nullptr);
     return hasMask;
+}
+
+void Max2Zko::ReportLostMaps(const StandardMaterial& material, bool hasImage)
+{
+    struct Slot
+    {
+        int index;
+        const char* turn;  ///< null: the image has no coordinates of its own
+        const char* other; ///< for maps that are worked out
+    };
+    constexpr Slot Slots[] = {
+        {StandardMap::Diffuse, "turn of the image of", "diffuse map, which is no image, of"},
+        {StandardMap::SelfIllumination, "turn of the lightmap of", "lightmap, which is no image, of"},
+        {StandardMap::Opacity, nullptr, "opacity map, which is no image, of"},
+        {StandardMap::Bump, nullptr, "bump map, which is no image, of"},
+        {StandardMap::Reflection, nullptr, "reflection map, which is no image, of"},
+    };
+    for (const auto& [index, turn, other] : Slots) {
+        if (!material.IsMapOn(index) || (index == StandardMap::Opacity && !options.exportAlphaMap))
+            continue;
+        const BitmapTexture* const image = ImageMap(material, index);
+        if (image == nullptr)
+            ReportLeftOut(other, material.name);
+        else if (turn != nullptr && image->angle != 0.0f)
+            ReportLeftOut(turn, material.name);
+    }
+    // A material has one effect, and only with an image.
+    if (ImageMap(material, StandardMap::Bump) != nullptr && material.IsMapOn(StandardMap::Bump) &&
+        (material.IsMapOn(StandardMap::Reflection) || !hasImage))
+        ReportLeftOut("bumps of", material.name);
 }
 
 void Max2Zko::DescribeReflection(StandardMaterial& material, GeMaterialDesc& description)

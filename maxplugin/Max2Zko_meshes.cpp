@@ -86,6 +86,8 @@ private:
     Surface ReadSurface(const Mesh& mesh, const ResolvedMaterial& material) const;
     const FaceSurfaces& SurfacesOf(const Mesh& mesh, int materialId);
     void AddCoordinates(const Mesh& mesh, int face, const Surface& surface, int channel);
+    /// Whether faces show other images on the channel than this material's, which lies over all of them.
+    bool HasOtherImages(int channel, const ResolvedMaterial& drawn) const;
     bool AddMaterialChannel(const Mesh& mesh, const ResolvedMaterial& material, int channel);
     bool AddExtendedChannel(const Mesh& mesh, int hostChannel, int channel, const std::string* property);
 
@@ -168,7 +170,7 @@ void Max2Zko::MeshDescriber::AddFurtherChannels(const Mesh& mesh)
         return;
     int made = 0;
     const int most = MostFurtherChannels - description.layerChannels;
-    for (int channel = FirstFurtherChannel; channel < mesh.ChannelCount() && made < most; ++channel) {
+    for (int channel = FirstFurtherChannel; channel < mesh.ChannelCount(); ++channel) {
         const MapChannel* map = mesh.Map(channel);
         if (map == nullptr || map->vertices.empty())
             continue;
@@ -176,15 +178,29 @@ void Max2Zko::MeshDescriber::AddFurtherChannels(const Mesh& mesh)
             exporter.ResolveMaterial(node.material, mesh.faces.front().materialId, channel);
         const std::string* property = node.UserProperty("MapChannel:" + std::to_string(channel));
         const bool isNamed = property != nullptr && !property->empty() && *property != "-none-";
-        bool added = false;
-        if (isNamed)
-            added = AddExtendedChannel(mesh, channel, made + 1, property);
-        else if (material.material == nullptr)
-            added = exporter.options.forceAllUVs && AddExtendedChannel(mesh, channel, made + 1, nullptr);
-        else
-            added = AddMaterialChannel(mesh, material, made + 1);
+        if (!isNamed && HasOtherImages(channel, material))
+            exporter.ReportLeftOut("lightmaps of some faces of", node.name);
+        if (!isNamed && material.material == nullptr && !exporter.options.forceAllUVs)
+            continue;
+        if (made == most)
+            return exporter.ReportLeftOut("further map channels of", node.name);
+        const bool added = isNamed || material.material == nullptr
+                               ? AddExtendedChannel(mesh, channel, made + 1, isNamed ? property : nullptr)
+                               : AddMaterialChannel(mesh, material, made + 1);
         made += added ? 1 : 0;
     }
+}
+
+bool Max2Zko::MeshDescriber::HasOtherImages(int channel, const ResolvedMaterial& drawn) const
+{
+    const auto imageOf = [this](const ResolvedMaterial& material) {
+        const QXMaterial* const made = exporter.exportContext->FindMaterial(material.key);
+        return made != nullptr ? made->GetTexture() : nullptr;
+    };
+    return std::any_of(surfaces.begin(), surfaces.end(), [&](const auto& faces) {
+        const QXTexture* const image = imageOf(exporter.ResolveMaterial(node.material, faces.first, channel));
+        return image != nullptr && image != imageOf(drawn);
+    });
 }
 
 bool Max2Zko::MeshDescriber::AddMaterialChannel(const Mesh& mesh, const ResolvedMaterial& material,

@@ -41,7 +41,8 @@ void Max2Zko::ReportPartNotConverted(const char* what, const std::string& name)
 
 void Max2Zko::ReportLeftOut(const char* what, const std::string& name)
 {
-    Report(ReportLevel::Steps, "\r\n%sLeft out: %s %s\r\n", Indentation().CStr(), what, name.c_str());
+    const char* const lineEnd = reportBuffer.ends_with('\n') ? "" : "\r\n";
+    Report(ReportLevel::Steps, "%s%sLeft out: %s %s\r\n", lineEnd, Indentation().CStr(), what, name.c_str());
 }
 
 std::string Max2Zko::UntoldFailures() const

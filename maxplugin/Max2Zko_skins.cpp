@@ -6,6 +6,7 @@
 #include "export/GeMeshDesc.h"
 #include "geometry/mesh/QXMesh.h"
 #include "platform/host/HostClassIds.h"
+#include "platform/host/HostInterface.h"
 #include "platform/host/HostModifiers.h"
 #include "platform/host/HostScene.h"
 
@@ -67,9 +68,21 @@ void SetInfluence(QXSkinVertexData& vertex, int influence, int bone, float weigh
 
 } // namespace
 
+void Max2Zko::ReportLostModifiers(const Node& node, const FoundModifier& bones)
+{
+    if (IsReshapedAbove(node, bones))
+        ReportLeftOut("order of bones and modifiers in", node.name);
+    SuspendedModifiers suspended;
+    suspended.Suspend(bones.modifier);
+    if (options.exportAnimation &&
+        !node.Evaluate(0).object->ValidityAt(0).Covers(hostInterface->AnimationRange()))
+        ReportLeftOut("all but the bones that moves", node.name);
+}
+
 bool Max2Zko::ConvertSkin(Node& node, RQX3dEntity& entity)
 {
-    const auto* source = InterfaceOf<SkinInterface>(FindSkin(node).modifier);
+    const FoundModifier modifier = FindSkin(node);
+    const auto* source = InterfaceOf<SkinInterface>(modifier.modifier);
     if (source == nullptr || source->BoneCount() == 0)
         return false;
     const SkinContext* binding = source->ContextOf(&node);
@@ -105,6 +118,7 @@ bool Max2Zko::ConvertSkin(Node& node, RQX3dEntity& entity)
             SetInfluence(vertex, k, bone, binding->BoneWeight(hostVertex, k));
         }
     }
+    ReportLostModifiers(node, modifier);
     return true;
 }
 
@@ -182,7 +196,8 @@ private:
 
 bool Max2Zko::ConvertPhysiqueToSkin(Node& node, RQX3dEntity& entity)
 {
-    PhysiqueReader physique(FindWorkingModifier(node, PhysiqueClass).modifier, node);
+    const FoundModifier modifier = FindWorkingModifier(node, PhysiqueClass);
+    PhysiqueReader physique(modifier.modifier, node);
     QXMesh* mesh = entity.GetActiveMesh();
     if (!physique.IsOpen() || mesh == nullptr)
         return false;
@@ -200,5 +215,6 @@ bool Max2Zko::ConvertPhysiqueToSkin(Node& node, RQX3dEntity& entity)
     for (int i = 0; i < skin.CountBones(); ++i)
         BindBone(*skin.FetchBoneRecord(i), FindNodeEntity(physique.Bones()[static_cast<std::size_t>(i)]));
     skin.StoreObjectBindMatrix(ToEngineMatrix(node.NodeMatrix(0)));
+    ReportLostModifiers(node, modifier);
     return true;
 }

@@ -54,6 +54,14 @@ FoundModifier FindFirst(const Node& node, Test test)
 }
 } // namespace
 
+bool IsReshapedAbove(const Node& node, const FoundModifier& modifier)
+{
+    const Evaluated<TriObject> left = ConvertObject<TriObject>(
+        modifier.object->EvaluateUpTo(0, modifier.index).object, TriangleObjectClass, 0);
+    const Evaluated<TriObject> shown = Max2Zko::EvalTriObject(node, 0);
+    return left != nullptr && shown != nullptr && left->mesh.vertices != shown->mesh.vertices;
+}
+
 void SuspendedModifiers::Suspend(Modifier* modifier)
 {
     if (modifier == nullptr || modifier->HasFlags(ModifierFlags::Disabled))

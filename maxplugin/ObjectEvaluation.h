@@ -32,6 +32,9 @@ struct FoundModifier
     DerivedObject* object = nullptr;
 };
 
+/// Whether the modifiers above this one change the shape that it leaves at time 0.
+bool IsReshapedAbove(const Node& node, const FoundModifier& modifier);
+
 /// Modifiers that are switched off while their node is read, and on again afterwards.
 class SuspendedModifiers
 {
