@@ -102,6 +102,14 @@ QXGroup* GeExportContext::CreateGroup(const char* name, GeSourceKey key)
     return List(groups, key, Make<QXGroup>(QXClassIds::Group, name));
 }
 
+void GeExportContext::AddToGroup(QXGroup& group, RQX3dEntity& entity) const
+{
+    group.AddObject(&entity);
+    const auto [first, last] = splitEntities.equal_range(&entity);
+    for (auto piece = first; piece != last; ++piece)
+        group.AddObject(piece->second);
+}
+
 RQXCurve* GeExportContext::CreateCurve(const char* name, GeSourceKey key)
 {
     auto* curve = Make<RQXCurve>(QXClassIds::Curve, name);
@@ -369,6 +377,7 @@ void GeExportContext::Forget(JxArray<QXObject*> objects)
     for (const QXObject* object : objects) {
         meshDescs.Remove(GeKeyOf(object));
         formerNames.erase(object);
+        splitEntities.erase(object);
     }
     std::sort(objects.begin(), objects.end());
     const auto isGone = [&](QXObject* object) {
@@ -390,6 +399,7 @@ void GeExportContext::Forget(JxArray<QXObject*> objects)
         if (isGone(object))
             object = nullptr;
     };
+    std::erase_if(splitEntities, [&](const auto& entry) { return isGone(entry.second); });
     cleanList(saveList);
     cleanList(objectAnimationList);
     cleanList(bodyParts);

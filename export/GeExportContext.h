@@ -5,6 +5,7 @@
 #include "mathlib/containers/JxHashMap.h"
 #include "mathlib/pictures/JxColor.h"
 
+#include <map>
 #include <memory>
 #include <unordered_map>
 #include <vector>
@@ -16,7 +17,6 @@ class QXMaterial;
 class QXMesh;
 class QXObjectAnimation;
 class QXParameter;
-class QXSkin;
 class QXTexture;
 class RQX3dEntity;
 class RQXBodyPart;
@@ -91,6 +91,8 @@ public:
     /// Belongs to the current character, now or as soon as there is one.
     RQX3dEntity* CreateBodyPart(const char* name, GeSourceKey key);
     QXGroup* CreateGroup(const char* name, GeSourceKey key);
+    /// With those that show the pieces of its mesh once that was cut.
+    void AddToGroup(QXGroup& group, RQX3dEntity& entity) const;
     RQXCurve* CreateCurve(const char* name, GeSourceKey key);
     RQXCurvePoint* CreateCurvePoint(RQXCurve* curve, const char* name, GeSourceKey key);
     /// The kind is 1 for point lights, 2 for spots and 3 for directional ones. With a target, a targeted
@@ -229,18 +231,8 @@ private:
     /// Joins levels of detail.
     class FormJoiner;
 
-    // The split of meshes by layered materials
-    struct GeSplitGroup;
-    static void BuildSubMesh(QXMesh& source, QXMesh& target, GeSplitGroup& group);
-    static void ApplyTextureLayers(QXMesh& mesh, const GeMeshDesc& description, const GeSplitGroup& group);
-    static void RebuildSubSkin(QXSkin& whole, RQX3dEntity& entity, const RQX3dEntity& wholeEntity,
-                               const GeSplitGroup& group);
-    static void SplitMorphAnimation(const QXObjectAnimation& source, QXObjectAnimation& target,
-                                    const GeSplitGroup& group);
-    void DistributeSubMeshes(RQX3dEntity& entity, const std::vector<QXMesh*>& pieces,
-                             const std::vector<GeSplitGroup>& groups);
-    int SplitMesh(QXMesh& mesh);
-    void RemoveUnusedMaterials();
+    /// Cuts meshes by their layered materials.
+    class LayerSplitter;
 
     QXEngineContext* engineContext;
     GeLog* log = nullptr;
@@ -266,6 +258,8 @@ private:
 
     /// Of the objects in whose place one was kept.
     std::unordered_multimap<const QXObject*, JxString> formerNames;
+    /// Those that show further pieces of an entity's mesh.
+    std::multimap<const QXObject*, RQX3dEntity*> splitEntities;
     JxArray<QXObject*> saveList; ///< in the order of creation
     JxArray<QXObjectAnimation*> objectAnimationList;
     JxArray<RQXBodyPart*> bodyParts;

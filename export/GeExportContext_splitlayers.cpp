@@ -4,12 +4,14 @@
 #include "Sources/objects/QXObjectCast.h"
 #include "animation/QXObjectAnimation.h"
 #include "animation/QXSkin.h"
-#include "animation/controllers/QXMorphController.h"
+#include "animation/controllers/QXAnimControllerSet.h"
 #include "behavior/scenes/QXGroup.h"
 #include "entities/characters/RQXBodyPart.h"
 #include "entities/characters/RQXCharacter.h"
 #include "export/GeExportContext.h"
 #include "export/GeMeshDesc.h"
+#include "export/ObjectUsers.h"
+#include "export/UnbuiltMeshes.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/QXMesh.h"
 
@@ -17,16 +19,16 @@
 #include <numeric>
 #include <vector>
 
+namespace {
+
 /// The faces that become one mesh, and how its vertices are numbered.
-struct GeExportContext::GeSplitGroup
+struct GeSplitGroup
 {
     int layers = GeFace::NoLayers; ///< of the mesh's description
     std::vector<int> faces;
     std::vector<int> vertices; ///< the whole mesh's vertex for each one of the piece
     std::vector<int> numbers;  ///< the piece's vertex for each one of the whole mesh; -1 when it isn't used
 };
-
-namespace {
 
 std::array<int, 3> CornersOf(const QXMesh& mesh, int face)
 {
@@ -93,10 +95,8 @@ void CopyChannels(const QXMesh& from, QXMesh& to, const std::vector<int>& vertic
     }
 }
 
-} // namespace
-
 /// Fills the target with the group's part of the source.
-void GeExportContext::BuildSubMesh(QXMesh& source, QXMesh& target, GeSplitGroup& group)
+void BuildSubMesh(QXMesh& source, QXMesh& target, GeSplitGroup& group)
 {
     group.numbers.assign(static_cast<std::size_t>(source.GetVertexCount()), -1);
     for (const int face : group.faces) {
@@ -135,8 +135,7 @@ void GeExportContext::BuildSubMesh(QXMesh& source, QXMesh& target, GeSplitGroup&
 }
 
 /// Draws the layers of the group's faces as channels of the mesh.
-void GeExportContext::ApplyTextureLayers(QXMesh& mesh, const GeMeshDesc& description,
-                                         const GeSplitGroup& group)
+void ApplyTextureLayers(QXMesh& mesh, const GeMeshDesc& description, const GeSplitGroup& group)
 {
     const GeTextureLayers* const layers = description.layers.GetAt(group.layers);
     if (!layers)
@@ -161,16 +160,23 @@ void GeExportContext::ApplyTextureLayers(QXMesh& mesh, const GeMeshDesc& descrip
     }
 }
 
+/// Which of the bones it is; their number for none.
+int BoneOf(const QXSkin& skin, const QXSkinVertexData& vertex, int influence)
+{
+    const int bone = vertex.FetchBone(influence);
+    return bone >= 0 && bone < skin.CountBones() ? bone : skin.CountBones();
+}
+
 /// Keeps the bones and vertices that the group uses.
-void GeExportContext::RebuildSubSkin(QXSkin& whole, RQX3dEntity& entity, const RQX3dEntity& wholeEntity,
-                                     const GeSplitGroup& group)
+void RebuildSubSkin(QXSkin& whole, RQX3dEntity& entity, const RQX3dEntity& wholeEntity,
+                    const GeSplitGroup& group)
 {
     std::vector<int> boneNumbers(static_cast<std::size_t>(whole.CountBones()) + 1, -1);
     std::vector<int> bones;
     for (const int vertex : group.vertices) {
         QXSkinVertexData* record = whole.FetchVertexRecord(vertex);
         for (int i = 0; i < record->CountInfluences(); ++i)
-            boneNumbers[static_cast<std::size_t>(record->FetchBone(i))] = 0;
+            boneNumbers[static_cast<std::size_t>(BoneOf(whole, *record, i))] = 0;
     }
     for (int bone = 0; bone < whole.CountBones(); ++bone) {
         if (boneNumbers[static_cast<std::size_t>(bone)] < 0)
@@ -178,13 +184,14 @@ void GeExportContext::RebuildSubSkin(QXSkin& whole, RQX3dEntity& entity, const R
         boneNumbers[static_cast<std::size_t>(bone)] = static_cast<int>(bones.size());
         bones.push_back(bone);
     }
-    boneNumbers.back() = static_cast<int>(bones.size()); // stands for no bone
+    boneNumbers.back() = static_cast<int>(bones.size());
 
     entity.DropSkin();
     QXSkin& skin = *entity.MakeSkin();
     JxMat4 bind;
     whole.FetchObjectBindMatrix(bind);
     skin.StoreObjectBindMatrix(bind);
+    skin.SetMatrixMode(whole.QueryMatrixMode());
     skin.ResizeBones(static_cast<int>(bones.size()));
     for (int i = 0; i < skin.CountBones(); ++i) {
         QXSkinBoneData* from = whole.FetchBoneRecord(bones[static_cast<std::size_t>(i)]);
@@ -192,6 +199,7 @@ void GeExportContext::RebuildSubSkin(QXSkin& whole, RQX3dEntity& entity, const R
         RQX3dEntity* bone = from->FetchBoneEntity();
         to->AttachBoneEntity(bone == &wholeEntity ? &entity : bone);
         to->StoreBindMatrix(*from->FetchBindMatrix());
+        to->StoreReservedWord(from->FetchReservedWord());
     }
     const int vertexCount = static_cast<int>(group.vertices.size());
     const bool hasNormals = whole.CountNormals() == whole.CountVertices();
@@ -204,7 +212,7 @@ void GeExportContext::RebuildSubSkin(QXSkin& whole, RQX3dEntity& entity, const R
         to->StoreInitialPosition(*from->FetchInitialPosition());
         to->ResizeInfluences(from->CountInfluences());
         for (int j = 0; j < from->CountInfluences(); ++j) {
-            to->StoreBone(j, boneNumbers[static_cast<std::size_t>(from->FetchBone(j))]);
+            to->StoreBone(j, boneNumbers[static_cast<std::size_t>(BoneOf(whole, *from, j))]);
             to->StoreWeight(j, from->FetchWeight(j));
         }
         if (hasNormals) {
@@ -215,10 +223,12 @@ void GeExportContext::RebuildSubSkin(QXSkin& whole, RQX3dEntity& entity, const R
 }
 
 /// Gives the target the group's part of each of the source's morph keys. They may be the same animation.
-void GeExportContext::SplitMorphAnimation(const QXObjectAnimation& source, QXObjectAnimation& target,
-                                          const GeSplitGroup& group)
+void SplitMorphAnimation(const QXObjectAnimation& source, QXObjectAnimation& target,
+                         const GeSplitGroup& group)
 {
     QXMorphController* from = source.FetchMorphController();
+    if (!from)
+        return;
     std::vector<QXMorphKey> keys;
     const int vertexCount = static_cast<int>(group.vertices.size());
     for (int i = 0; i < from->GetKeyCount(); ++i) {
@@ -243,64 +253,108 @@ void GeExportContext::SplitMorphAnimation(const QXObjectAnimation& source, QXObj
         to->InsertMorphKey(&key, key.GetNormals() != nullptr);
 }
 
-/// Shows the pieces wherever the whole mesh was seen. The entity keeps the first one; children of it show the
-/// others, each with its part of the skin and of the morph animations.
-void GeExportContext::DistributeSubMeshes(RQX3dEntity& entity, const std::vector<QXMesh*>& pieces,
-                                          const std::vector<GeSplitGroup>& groups)
+/// The weights of blend shapes are the same for all pieces.
+void CopyNamedControllers(const QXObjectAnimation& source, QXObjectAnimation& target)
 {
-    std::vector<QXObjectAnimation*> morphs;
+    for (int i = 0; i < source.CountNamedControllers(); ++i) {
+        const QXNamedController& entry = source.FetchNamedEntry(i);
+        if (entry.controller)
+            target.MakeController(entry.controller->GetType(), entry.name.CStr())
+                ->CopyKeysFrom(*entry.controller);
+    }
+}
+
+} // namespace
+
+/// Gives every layered material of a mesh a mesh of its own.
+class GeExportContext::LayerSplitter
+{
+public:
+    explicit LayerSplitter(GeExportContext& scene) : scene(scene), users(FindMeshUsers(*scene.engineContext))
+    {}
+
+    /// Answers the number of pieces; 0 for a mesh without layered materials, -1 when it can't be cut.
+    int SplitMesh(QXMesh& mesh);
+    /// Deletes the listed materials that no listed mesh shows, on faces or in channels.
+    void RemoveUnusedMaterials();
+
+private:
+    void DistributeSubMeshes(RQX3dEntity& entity, const std::vector<QXMesh*>& pieces,
+                             const std::vector<GeSplitGroup>& groups);
+    RQX3dEntity* MakeChild(RQX3dEntity& entity, QXMesh& piece, int number);
+
+    GeExportContext& scene;
+    const ObjectUsers<RQX3dEntity> users; ///< before anything was cut
+};
+
+/// Shows the pieces where the whole mesh was seen. The entity keeps the first one; children of it show the
+/// others, each with its part of the skin and of what animates the mesh.
+void GeExportContext::LayerSplitter::DistributeSubMeshes(RQX3dEntity& entity,
+                                                         const std::vector<QXMesh*>& pieces,
+                                                         const std::vector<GeSplitGroup>& groups)
+{
+    std::vector<QXObjectAnimation*> deformations;
     for (int i = 0; i < entity.AnimationCount(); ++i) {
-        if (entity.AnimationAt(i)->FetchMorphController())
-            morphs.push_back(entity.AnimationAt(i));
+        QXObjectAnimation* animation = entity.AnimationAt(i);
+        if (animation->FetchMorphController() || animation->CountNamedControllers() > 0)
+            deformations.push_back(animation);
     }
     std::unique_ptr<QXSkin> skin;
     const int wholeCount = static_cast<int>(groups[0].numbers.size());
-    if (entity.GetSkinData() && entity.GetSkinData()->CountVertices() == wholeCount)
-        skin = entity.GetSkinData()->MakeCopy();
-    const auto* const bodyPart = QXCastObject<RQXBodyPart>(&entity, QXClassIds::BodyPart);
+    if (const QXSkin* own = entity.GetSkinData(); own && own->CountVertices() == wholeCount) {
+        skin = own->MakeCopy();
+        skin->SetMatrixMode(own->QueryMatrixMode()); // which copies begin without
+    }
 
     for (std::size_t i = 1; i < pieces.size(); ++i) {
-        JxString name;
-        name.PrintFormatted("%s_SM%d", entity.GetName(), static_cast<int>(i));
-        RQXBodyPart* childPart = bodyPart ? MakeBodyPart(name.CStr(), 0) : nullptr;
-        RQX3dEntity* child = bodyPart ? childPart : Create3dObject(name.CStr(), 0);
+        RQX3dEntity* child = MakeChild(entity, *pieces[i], static_cast<int>(i));
         if (!child)
             continue;
-        child->AttachToParent(&entity, false);
-        // Without a parent it would become the character's root.
-        if (bodyPart && bodyPart->GetOwnerCharacter())
-            bodyPart->GetOwnerCharacter()->AddPart(childPart);
-        child->SelectMesh(pieces[i], true);
-        child->SetVisibility(entity.IsShown() ? 1 : 0);
-        for (int shape = 0; shape < pieces[i]->GetBlendShapeCount(); ++shape)
-            child->SetShapeWeight(shape, entity.GetShapeWeight(shape));
-        for (const auto& group : this->groups) {
-            for (int member = 0; member < group.value->GetObjectCount(); ++member) {
-                if (group.value->GetObject(member) == &entity) {
-                    group.value->AddObject(child);
-                    break;
-                }
-            }
-        }
         if (skin)
             RebuildSubSkin(*skin, *child, entity, groups[i]);
-        for (const QXObjectAnimation* morph : morphs) {
-            if (QXObjectAnimation* part = CreateObjectAnimation(child, name.CStr(), 0)) {
-                SplitMorphAnimation(*morph, *part, groups[i]);
-                part->SetLength(morph->QueryLength());
+        for (const QXObjectAnimation* whole : deformations) {
+            if (QXObjectAnimation* part = scene.CreateObjectAnimation(child, child->GetName(), 0)) {
+                SplitMorphAnimation(*whole, *part, groups[i]);
+                CopyNamedControllers(*whole, *part);
+                part->SetLength(whole->QueryLength());
             }
         }
     }
     if (skin)
         RebuildSubSkin(*skin, entity, entity, groups[0]);
-    for (QXObjectAnimation* morph : morphs)
-        SplitMorphAnimation(*morph, *morph, groups[0]);
+    for (QXObjectAnimation* whole : deformations)
+        SplitMorphAnimation(*whole, *whole, groups[0]);
 }
 
-/// Answers the number of pieces; 0 for a mesh without layered materials.
-int GeExportContext::SplitMesh(QXMesh& mesh)
+/// A child that shows the piece and stands for the entity wherever that is listed.
+RQX3dEntity* GeExportContext::LayerSplitter::MakeChild(RQX3dEntity& entity, QXMesh& piece, int number)
 {
-    const GeMeshDesc* const description = FindMeshDesc(GeKeyOf(&mesh));
+    JxString name;
+    name.PrintFormatted("%s_SM%d", entity.GetName(), number);
+    const auto* const bodyPart = QXCastObject<RQXBodyPart>(&entity, QXClassIds::BodyPart);
+    RQXBodyPart* childPart = bodyPart ? scene.MakeBodyPart(name.CStr(), 0) : nullptr;
+    RQX3dEntity* child = bodyPart ? childPart : scene.Create3dObject(name.CStr(), 0);
+    if (!child)
+        return nullptr;
+    child->AttachToParent(&entity, false);
+    // Without a parent it would become the character's root.
+    if (bodyPart && bodyPart->GetOwnerCharacter())
+        bodyPart->GetOwnerCharacter()->AddPart(childPart);
+    child->SelectMesh(&piece, true);
+    child->SetVisibility(entity.IsShown() ? 1 : 0);
+    for (int shape = 0; shape < piece.GetBlendShapeCount(); ++shape)
+        child->SetShapeWeight(shape, entity.GetShapeWeight(shape));
+    scene.splitEntities.emplace(&entity, child);
+    for (const auto& group : scene.groups) {
+        if (entity.IsInGroup(group.value))
+            group.value->AddObject(child);
+    }
+    return child;
+}
+
+int GeExportContext::LayerSplitter::SplitMesh(QXMesh& mesh)
+{
+    const GeMeshDesc* const description = scene.FindMeshDesc(GeKeyOf(&mesh));
     if (!description || description->layers.IsEmpty() ||
         mesh.GetVertexCount() != description->vertices.Count())
         return 0;
@@ -326,36 +380,34 @@ int GeExportContext::SplitMesh(QXMesh& mesh)
     while (pieces.size() < parts.size()) {
         JxString name;
         name.PrintFormatted("%s_SM%d", mesh.GetName(), static_cast<int>(pieces.size()));
-        QXMesh* piece = CreateMesh(nullptr, name.CStr(), 0, false);
+        QXMesh* piece = scene.CreateMesh(nullptr, name.CStr(), 0, false);
         pieces.push_back(piece);
         if (piece) // channel settings may name it
-            meshes.Insert(GeKeyOf(piece), piece);
+            scene.meshes.Insert(GeKeyOf(piece), piece);
     }
     const QXDependencyOptions alone; // the copy shares the materials
-    auto* whole = static_cast<QXMesh*>(engineContext->CopyObject(&mesh, &alone));
+    auto* whole = static_cast<QXMesh*>(scene.engineContext->CopyObject(&mesh, &alone));
     if (!whole || std::find(pieces.begin(), pieces.end(), nullptr) != pieces.end())
         return -1;
     for (std::size_t i = 0; i < parts.size(); ++i) {
         BuildSubMesh(*whole, *pieces[i], parts[i]);
         ApplyTextureLayers(*pieces[i], *description, parts[i]);
     }
-    engineContext->DestroyObject(whole);
+    scene.engineContext->DestroyObject(whole, QXDeletionFlags::Silent); // nobody knows it
 
-    const JxArray<QXObject*> entities = engineContext->ListObjectsOfClass(QXClassIds::Entity3d, true);
-    for (QXObject* object : entities) {
-        auto* entity = static_cast<RQX3dEntity*>(object);
+    for (RQX3dEntity* entity : users.Of(&mesh)) {
         if (entity->GetActiveMesh() == &mesh)
             DistributeSubMeshes(*entity, pieces, parts);
     }
     return static_cast<int>(pieces.size());
 }
 
-/// Deletes the listed materials that no listed mesh shows, on faces or in channels.
-void GeExportContext::RemoveUnusedMaterials()
+void GeExportContext::LayerSplitter::RemoveUnusedMaterials()
 {
+    const UnbuiltMeshes unbuilt(scene.engineContext->ListObjectsOfClass(QXClassIds::Mesh, true));
     std::vector<const QXObject*> used;
     JxArray<QXObject*> unused;
-    for (QXObject* object : saveList) {
+    for (QXObject* object : scene.saveList) {
         if (!QXObjectDerivesFrom(object, QXClassIds::Mesh))
             continue;
         auto* mesh = static_cast<QXMesh*>(object);
@@ -365,20 +417,21 @@ void GeExportContext::RemoveUnusedMaterials()
             used.push_back(mesh->GetChannelMaterial(i));
     }
     std::sort(used.begin(), used.end());
-    for (QXObject* object : saveList) {
+    for (QXObject* object : scene.saveList) {
         if (QXObjectDerivesFrom(object, QXClassIds::Material) &&
             !std::binary_search(used.begin(), used.end(), object))
             unused.PushBack(object);
     }
-    DeleteObjects(unused);
+    scene.DeleteObjects(unused);
 }
 
 int GeExportContext::SplitMeshesByMultilayerMaterial()
 {
     int pieces = 0;
+    LayerSplitter splitter(*this);
     const JxArray<QXObject*> allMeshes = engineContext->ListObjectsOfClass(QXClassIds::Mesh, true);
     for (QXObject* mesh : allMeshes)
-        pieces += std::max(SplitMesh(*static_cast<QXMesh*>(mesh)), 0);
-    RemoveUnusedMaterials();
+        pieces += std::max(splitter.SplitMesh(*static_cast<QXMesh*>(mesh)), 0);
+    splitter.RemoveUnusedMaterials();
     return pieces;
 }

@@ -217,7 +217,7 @@ void Max2Zko::AddNamedSelections(QXObjectIdList& list)
             continue;
         for (int j = 0; j < sets->NodeCount(i); j++) {
             if (RQX3dEntity* entity = FindNodeEntity(sets->NodeAt(i, j)))
-                group->AddObject(entity);
+                exportContext->AddToGroup(*group, *entity);
         }
         if (group->GetObjectCount() > 0)
             list.PrependObject(group);

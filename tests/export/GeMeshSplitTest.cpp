@@ -1,5 +1,7 @@
 #include "animation/QXObjectAnimation.h"
+#include "animation/QXSkin.h"
 #include "animation/controllers/QXMorphController.h"
+#include "behavior/scenes/QXGroup.h"
 #include "entities/RenderClasses.h"
 #include "entities/characters/RQXBodyPart.h"
 #include "entities/characters/RQXCharacter.h"
@@ -148,6 +150,54 @@ TEST_F(GeMeshSplit, EachLayeredMaterialGetsItsPiece)
             EXPECT_EQ(left.targets[0].deltas[i].vertex, part.shaped[static_cast<std::size_t>(i)]);
     }
     EXPECT_TRUE(animation->HasPosition());
+}
+
+TEST_F(GeMeshSplit, PiecesMoveAsTheWholeDid)
+{
+    MakeMesh({3, 4});
+    const QXFloatKey up(0, 0.75f);
+    scene->CreateObjectAnimation(entity, "Wall", 1)
+        ->MakeController(QXControllerType::LinearFloat, "up")
+        ->InsertKey(&up);
+    QXSkin* skin = entity->MakeSkin();
+    skin->SetMatrixMode(QXSkinMatrixMode::View);
+    skin->ResizeBones(1);
+    skin->FetchBoneRecord(0)->StoreReservedWord(7);
+    skin->ResizeVertices(12);
+    for (const int vertex : {3, 4})
+        skin->FetchVertexRecord(vertex)->ResizeInfluences(1);
+    skin->FetchVertexRecord(4)->StoreBone(0, 900); // stands for none
+    EXPECT_EQ(scene->SplitMeshesByMultilayerMaterial(), 3);
+
+    RQX3dEntity* child = entity->ChildAt(0);
+    float weight = 0.0f;
+    child->AnimationAt(0)->FetchNamedController(0)->SampleAt(0, &weight);
+    EXPECT_EQ(weight, 0.75f);
+    QXSkin* part = child->GetSkinData();
+    EXPECT_EQ(part->QueryMatrixMode(), QXSkinMatrixMode::View);
+    ASSERT_EQ(part->CountBones(), 1);
+    EXPECT_EQ(part->FetchBoneRecord(0)->FetchReservedWord(), 7u);
+    EXPECT_EQ(part->FetchVertexRecord(0)->FetchBone(0), 0);
+    EXPECT_EQ(part->FetchVertexRecord(1)->FetchBone(0), 1);
+}
+
+TEST_F(GeMeshSplit, GroupsHoldAllPieces)
+{
+    MakeMesh({3, 4});
+    QXGroup* before = scene->CreateGroup("Walls", 1);
+    scene->AddToGroup(*before, *entity);
+    scene->SplitMeshesByMultilayerMaterial();
+    QXGroup* after = scene->CreateGroup("Selection", 2);
+    scene->AddToGroup(*after, *entity);
+    for (QXGroup* group : {before, after}) {
+        ASSERT_EQ(group->GetObjectCount(), 3);
+        EXPECT_EQ(group->GetObject(0), entity);
+        EXPECT_EQ(group->GetObject(1), entity->ChildAt(0));
+    }
+    scene->DeleteObject(entity->ChildAt(0));
+    QXGroup* left = scene->CreateGroup("Rest", 3);
+    scene->AddToGroup(*left, *entity);
+    EXPECT_EQ(left->GetObjectCount(), 2);
 }
 
 TEST_F(GeMeshSplit, PiecesOfBodyPartsJoinTheCharacter)
