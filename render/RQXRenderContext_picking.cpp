@@ -86,7 +86,9 @@ public:
               const RQX3dEntity* reference, std::uint32_t flags)
     {
         QXRayHit hit;
-        if (JxRayHitsBox({ray.origin, ray.end - ray.origin}, entity.GetBox(false)) &&
+        // The points of a cloud are found from a distance, which its box doesn't include.
+        if ((QXObjectDerivesFrom(&entity, QXClassIds::PointCloud) ||
+             JxRayHitsBox({ray.origin, ray.end - ray.origin}, entity.GetBox(false))) &&
             entity.IntersectRay(rayInReference.origin, rayInReference.end, &hit, reference, flags) != 0)
             Take(entity, hit);
     }

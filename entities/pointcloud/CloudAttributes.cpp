@@ -166,6 +166,11 @@ bool CloudAttributes::Write(int index, int point, std::uint32_t value)
     return true;
 }
 
+void CloudAttributes::ForgetPoints()
+{
+    pointCount = 0;
+}
+
 void CloudAttributes::SetPointCount(int count)
 {
     pointCount = count;
@@ -190,8 +195,10 @@ void CloudAttributes::Save(QXChunk& chunk) const
         chunk.PutInt(0);
         chunk.PutInt(attribute.isEnabled ? 1 : 0);
         chunk.PutDword(static_cast<std::uint32_t>(mask));
+        // A cleared cloud still has the values of its former points.
         if (attribute.isEnabled)
-            chunk.PutRawBytes(attribute.data.Count(), attribute.data.begin());
+            chunk.PutRawBytes(static_cast<int>(attribute.DataSize(attribute.bits, pointCount)),
+                              attribute.data.begin());
     }
 }
 

@@ -93,6 +93,8 @@ public:
 
     int PointCount() const { return pointCount; }
     void SetPointCount(int count);
+    /// Until there are new ones, which take over the values.
+    void ForgetPoints();
 
     void Save(QXChunk& chunk) const;
     void Load(QXChunk& chunk);

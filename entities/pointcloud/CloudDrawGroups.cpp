@@ -202,21 +202,8 @@ void CloudDrawGroups::CullNode(const CloudTree& tree, const CloudNode& node, con
     });
 }
 
-// Changes of the points
-
 void CloudDrawGroups::MovePoints(const JxVec3& offset)
 {
-    for (CloudDrawGroup& group : groups) {
+    for (CloudDrawGroup& group : groups)
         group.cell.min += offset;
-        for (CloudDrawBuffer& buffer : group.levels)
-            buffer.hasPositions = false;
-    }
-}
-
-void CloudDrawGroups::StreamsChanged()
-{
-    for (CloudDrawGroup& group : groups) {
-        for (CloudDrawBuffer& buffer : group.levels)
-            buffer.hasStreams = false;
-    }
 }

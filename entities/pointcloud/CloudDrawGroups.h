@@ -29,10 +29,8 @@ struct CloudDrawBuffer
 {
     RasterizerIndex index;
     int count = 0;
-    JxArray<int> points; ///< by vertex, once the positions are there
+    JxArray<int> points; ///< by vertex, once a rasterizer context has the positions
     bool isVisible = false;
-    bool hasPositions = false;
-    bool hasStreams = false;
 };
 
 /// A node of the tree whose points are drawn together.
@@ -63,7 +61,6 @@ public:
     void HideAll();
 
     void MovePoints(const JxVec3& offset);
-    void StreamsChanged();
 
     std::vector<CloudDrawGroup>& GetGroups() { return groups; }
     const std::vector<CloudDrawGroup>& GetGroups() const { return groups; }

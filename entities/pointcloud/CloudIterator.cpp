@@ -2,10 +2,23 @@
 
 #include <algorithm>
 
+namespace {
+/// Where an iterator stands in an empty tree.
+constexpr CloudNode NoNode;
+} // namespace
+
 CloudIterator::CloudIterator(const CloudTree& tree, float fileScale, const JxVec3& fileOffset)
-    : tree(&tree), fileScale(fileScale), fileOffset(fileOffset), node(&tree.GetRoot()),
-      cell(tree.GetRootCell())
+    : tree(&tree), fileScale(fileScale), fileOffset(fileOffset),
+      node(tree.IsEmpty() ? &NoNode : &tree.GetRoot()), cell(tree.GetRootCell())
 {}
+
+void CloudIterator::MovePoints(const JxVec3& offset)
+{
+    cell.min += offset;
+    for (Place& place : above)
+        place.cell.min += offset;
+    fileOffset += offset * fileScale;
+}
 
 JxVec3 CloudIterator::ToFileUnits(const JxVec3& position) const
 {
@@ -89,22 +102,25 @@ bool CloudIterator::NextPoint()
     return true;
 }
 
-const CloudNode& CloudIterator::GetPoint() const
+const CloudNode* CloudIterator::FindPoint() const
 {
-    return tree->GetPoints(*node)[std::max(point, 0)];
+    const std::span<const CloudNode> points = tree->GetPoints(*node);
+    return points.empty() ? nullptr : &points[std::max(point, 0)];
 }
 
 JxVec3 CloudIterator::GetPointPosition() const
 {
-    return cell.GetPosition(GetPoint().word);
+    const CloudNode* const found = FindPoint();
+    return found != nullptr ? cell.GetPosition(found->word) : JxZeroVec3;
 }
 
 JxVec3 CloudIterator::GetPointPositionInFileUnits() const
 {
-    return ToFileUnits(GetPointPosition());
+    return FindPoint() != nullptr ? ToFileUnits(GetPointPosition()) : JxZeroVec3;
 }
 
 int CloudIterator::GetPointIndex() const
 {
-    return GetPoint().GetPointIndex();
+    const CloudNode* const found = FindPoint();
+    return found != nullptr ? found->GetPointIndex() : 0;
 }

@@ -7,8 +7,11 @@
 class CloudIterator
 {
 public:
-    /// File units are those of the text file that a cloud comes from: position * scale - offset.
+    /// File units are those of the text file that a cloud comes from: position * scale - offset. The tree may
+    /// be empty.
     CloudIterator(const CloudTree& tree, float fileScale, const JxVec3& fileOffset);
+    /// For the cloud: its frame has moved against the points, and the tree with it.
+    void MovePoints(const JxVec3& offset);
 
     bool IsInternalNode() const { return node->IsInner(); }
     bool IsLeafNode() const { return !node->IsInner(); }
@@ -29,7 +32,7 @@ public:
     int GetChildCount() const { return node->IsInner() ? node->GetChildCount() : 0; }
     bool HasOctant(int octant) const;
 
-    // On a leaf
+    // On a leaf; 0 elsewhere
 
     JxVec3 GetPointPosition() const;
     JxVec3 GetPointPositionInFileUnits() const;
@@ -44,7 +47,8 @@ private:
     };
 
     JxVec3 ToFileUnits(const JxVec3& position) const;
-    const CloudNode& GetPoint() const;
+    /// Null where no point is.
+    const CloudNode* FindPoint() const;
 
     const CloudTree* tree;
     float fileScale;

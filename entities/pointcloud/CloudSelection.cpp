@@ -8,7 +8,9 @@
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/QXMesh.h"
 #include "mathlib/math/JxTransform.h"
+#include "mathlib/pictures/JxColor.h"
 #include "render/rasterizer/QXRasterizerContext.h"
+#include "render/rasterizer/QXRasterizerDriver.h"
 #include "render/rasterizer/QXRenderStates.h"
 
 #include <algorithm>
@@ -22,7 +24,7 @@ struct Flags
     {
         ModeMask = 0x7, ///< CloudSelectionMode
         Lit = 0x10,
-        BuffersCurrent = 0x20, ///< only in files
+        BuffersCurrent = 0x20, ///< in files of others
         Shown = 0x40,
         MaterialColor = 0x80,
     };
@@ -144,7 +146,7 @@ void CloudSelection::Save(QXChunk& chunk) const
 {
     chunk.PutInt(0);
     chunk.PutInt(capacity);
-    chunk.PutDword(areBuffersCurrent ? flags | Flags::BuffersCurrent : flags);
+    chunk.PutDword(flags);
     chunk.PutText(name.CStr());
     chunk.PutObject(material);
     chunk.PutObject(mesh);
@@ -206,33 +208,52 @@ void CloudSelection::DrawMeshes(QXRenderContext& renderContext)
 void CloudSelection::DrawPoints(QXRenderContext& renderContext)
 {
     QXRasterizerContext& rasterizer = *renderContext.RasterizerContext();
-    FillBuffer(rasterizer);
+    if (UsesMaterialColor() && material != nullptr) {
+        const std::uint32_t color = JxColorToArgb(material->GetDiffuse());
+        if (std::exchange(materialColor, color) != color)
+            VerticesChanged();
+    }
+    std::span<const CloudSelectedPoint> all(points.begin(), points.end());
+    const int largestBuffer = rasterizer.GetDriver()->GetCapabilities().maxVerticesPerBuffer;
+    const std::size_t perBuffer = largestBuffer > 0 ? static_cast<std::size_t>(largestBuffer) : all.size();
+    std::vector<std::pair<int, int>> filled; // buffers with their vertices
+    for (; !all.empty(); all = all.subspan(std::min(perBuffer, all.size()))) {
+        if (filled.size() == buffers.size())
+            buffers.emplace_back(cloud.GetContext(), QXRasterizerObjectKind::VertexBuffer);
+        const int buffer = buffers[filled.size()];
+        const auto part = all.first(std::min(perBuffer, all.size()));
+        FillBuffer(rasterizer, buffer, part);
+        filled.emplace_back(buffer, static_cast<int>(part.size()));
+    }
     const bool asSprites = GetDisplayMode() == CloudSelectionMode::Sprites;
     cloud.DrawWithMaterial(renderContext, material, asSprites, {}, [&] {
-        rasterizer.DrawVertexBuffer(QXPrimitiveType::PointList, buffer, 0, points.Count(), nullptr, 0);
+        for (const auto& [buffer, count] : filled)
+            rasterizer.DrawVertexBuffer(QXPrimitiveType::PointList, buffer, 0, count, nullptr, 0);
     });
 }
 
-void CloudSelection::FillBuffer(QXRasterizerContext& rasterizer)
+void CloudSelection::FillBuffer(QXRasterizerContext& rasterizer, int buffer,
+                                std::span<const CloudSelectedPoint> part)
 {
-    if (buffer == 0)
-        buffer = RasterizerIndex(cloud.GetContext(), QXRasterizerObjectKind::VertexBuffer);
+    const int count = static_cast<int>(part.size());
     const CloudVertexLayout& layout = cloud.GetVertexLayout();
-    if (layout.PrepareBuffer(rasterizer, buffer, points.Count(), true))
-        VerticesChanged();
-    if (areBuffersCurrent)
+    layout.PrepareBuffer(rasterizer, buffer, count, true);
+    QXVertexBufferDesc* const desc = rasterizer.VertexBufferDescAt(buffer);
+    if (desc == nullptr ||
+        (desc->positionsChange == change && desc->streamsChange == cloud.GetStreamsChange()))
         return;
-    auto* const vertices = static_cast<std::byte*>(rasterizer.LockVertexBuffer(buffer, 0, points.Count(), 0));
+    auto* const vertices = static_cast<std::byte*>(rasterizer.LockVertexBuffer(buffer, 0, count, 0));
     if (vertices == nullptr)
         return;
     std::vector<int> indexes;
-    indexes.reserve(points.Count());
-    for (const CloudSelectedPoint& point : points) {
+    indexes.reserve(part.size());
+    for (const CloudSelectedPoint& point : part) {
         std::memcpy(vertices + indexes.size() * layout.GetSize(), &point.position, sizeof(JxVec3));
         indexes.push_back(point.index);
     }
     layout.WriteStreams(vertices, indexes, cloud.GetAttributes(), UsesMaterialColor() ? material : nullptr,
                         rasterizer);
     rasterizer.UnlockVertexBuffer(buffer);
-    areBuffersCurrent = true;
+    desc->positionsChange = change;
+    desc->streamsChange = cloud.GetStreamsChange();
 }

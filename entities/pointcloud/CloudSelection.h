@@ -65,8 +65,6 @@ public:
     void Add(const JxVec3& position, int index) { points.PushBack({position, index}); }
     /// The cloud's frame has moved against its points.
     void MovePoints(const JxVec3& offset);
-    /// Attributes or the layout of the vertices have changed.
-    void VerticesChanged() { areBuffersCurrent = false; }
 
     /// What the last query looked for, so that asking again costs nothing.
     using Query =
@@ -83,9 +81,11 @@ public:
 
 private:
     void ChangeFlags(std::uint32_t bits, bool on);
+    /// After a change of the points or of the colour that all have.
+    void VerticesChanged() { ++change; }
     void DrawMeshes(QXRenderContext& renderContext);
     void DrawPoints(QXRenderContext& renderContext);
-    void FillBuffer(QXRasterizerContext& rasterizer);
+    void FillBuffer(QXRasterizerContext& rasterizer, int buffer, std::span<const CloudSelectedPoint> part);
 
     RQX3dPointCloud& cloud;
     JxString name;
@@ -95,6 +95,7 @@ private:
     QXMesh* mesh = nullptr;
     JxArray<CloudSelectedPoint> points;
     Query lastQuery;
-    RasterizerIndex buffer;
-    bool areBuffersCurrent = false;
+    std::vector<RasterizerIndex> buffers;
+    std::uint32_t change = 1;
+    std::uint32_t materialColor = 0; ///< in which the points were drawn last, if in that of the material
 };

@@ -61,7 +61,12 @@ CloudCellPlace CloudOrientedBoxShape::FindPlace(const CloudCell& cell) const
 
 CloudCellPlace CloudConeShape::FindPlace(const CloudCell& cell) const
 {
-    const float distance = cone.DistanceTo(cell.min + cell.size * 0.5f);
+    const JxVec3 fromApex = cell.min + cell.size * 0.5f - cone.apex;
+    const float along = JxDotVec3(cone.axis, fromApex);
+    const float across = JxLengthVec3(JxCrossVec3(fromApex, cone.axis));
+    // From the surface, or from the apex where all of the surface lies in front; negative inside the cone
+    const bool isBehind = along * cone.cosine + across * cone.sine < 0.0f;
+    const float distance = isBehind ? JxLengthVec3(fromApex) : across * cone.cosine - along * cone.sine;
     // No point of the cell is farther from its centre than half its diagonal.
     const float reach = 0.25f * JxDotVec3(cell.size, cell.size);
     if (distance * distance <= reach)

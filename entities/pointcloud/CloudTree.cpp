@@ -20,36 +20,43 @@ CloudCell CloudCell::GetOctant(int octant) const
     return cell;
 }
 
-int CloudCell::FindOctant(const JxVec3& position) const
-{
-    const JxVec3 centre = min + size * 0.5f;
-    return (position.x >= centre.x ? 1 : 0) | (position.y >= centre.y ? 2 : 0) |
-           (position.z >= centre.z ? 4 : 0);
-}
-
 namespace {
 constexpr float Steps = 256.0f;
 
 /// What lies on the upper bound goes into the last step.
-std::uint32_t QuantiseAlong(float offset, float size)
+std::uint32_t CodeOf(const JxVec3& place, const CloudCell& cell, float rounding)
 {
-    const float step = offset * Steps / size;
-    return step > 0.0f ? static_cast<std::uint32_t>(std::min(step, Steps - 1.0f)) : 0;
+    const auto along = [rounding](float offset, float size) {
+        const float step = offset * Steps / size + rounding;
+        return step > 0.0f ? static_cast<std::uint32_t>(std::min(step, Steps - 1.0f)) : 0;
+    };
+    return along(place.x - cell.min.x, cell.size.x) << 8 | along(place.y - cell.min.y, cell.size.y) << 16 |
+           along(place.z - cell.min.z, cell.size.z) << 24;
 }
 } // namespace
 
-std::uint32_t CloudCell::Quantise(const JxVec3& position) const
+std::uint32_t CloudCell::GetCode(const JxVec3& position) const
 {
-    return QuantiseAlong(position.x - min.x, size.x) << 8 | QuantiseAlong(position.y - min.y, size.y) << 16 |
-           QuantiseAlong(position.z - min.z, size.z) << 24;
+    return CodeOf(position, *this, 0.0f);
 }
 
-JxVec3 CloudCell::GetPosition(std::uint32_t quantised) const
+JxVec3 CloudCell::GetPosition(std::uint32_t code) const
 {
-    const auto along = [quantised](int shift, float start, float length) {
-        return start + 1.0f / Steps * (static_cast<float>(quantised >> shift & 0xFF) * length);
+    const auto along = [code](int shift, float start, float length) {
+        return start + 1.0f / Steps * (static_cast<float>(code >> shift & 0xFF) * length);
     };
     return {along(8, min.x, size.x), along(16, min.y, size.y), along(24, min.z, size.z)};
+}
+
+int CloudCell::EnterOctant(std::uint32_t& code)
+{
+    const JxVec3 place = GetPosition(code);
+    const int octant = static_cast<int>((code >> 15 & 1) | (code >> 22 & 2) | (code >> 29 & 4));
+    *this = GetOctant(octant);
+    // The place stands on a step here, too, but for what floats have lost: cut off, it would fall to the one
+    // below.
+    code = CodeOf(place, *this, 0.5f);
+    return octant;
 }
 
 // Nodes
@@ -59,11 +66,18 @@ int CloudNode::FindChild(int octant) const
     return std::popcount(GetOctants() & ((1u << octant) - 1));
 }
 
+std::uint32_t CloudNode::GetLevels() const
+{
+    if (GetKind() == Points)
+        return 0;
+    return (IsInner() ? word >> InnerLevelShift : reference >> PointLevelShift) & LevelMask;
+}
+
 void CloudNode::AddLevels(std::uint32_t levels)
 {
     if (IsInner())
         word |= levels << InnerLevelShift;
-    else
+    else if (GetKind() != Points)
         reference |= levels << PointLevelShift;
 }
 
@@ -71,7 +85,7 @@ void CloudNode::ClearLevels()
 {
     if (IsInner())
         word &= ~(LevelMask << InnerLevelShift);
-    else
+    else if (GetKind() != Points)
         reference &= IndexMask;
 }
 

@@ -18,12 +18,14 @@ struct CloudCell
     static constexpr CloudCell FromBox(const JxBox& box) { return {box.min, box.max - box.min}; }
     constexpr JxBox GetBox() const { return {min + size, min}; }
     CloudCell GetOctant(int octant) const;
-    int FindOctant(const JxVec3& position) const;
 
-    // Positions in the cell, as three bytes from bit 8 on
+    // Places in the cell are stored as codes: x, y and z in steps of 1/256 of the cell, one byte each from
+    // bit 8 on.
 
-    std::uint32_t Quantise(const JxVec3& position) const;
-    JxVec3 GetPosition(std::uint32_t quantised) const;
+    std::uint32_t GetCode(const JxVec3& position) const;
+    JxVec3 GetPosition(std::uint32_t code) const;
+    /// Becomes the octant in which the code's place lies, and answers it. The place stays the same.
+    int EnterOctant(std::uint32_t& code);
 };
 
 /// Two words, as they are stored: an inner node, a leaf or a point of a leaf. A leaf with one point is that
@@ -44,7 +46,8 @@ struct CloudNode
     static constexpr std::uint32_t MaxPoints = 1 << 28; ///< of a cloud
     static constexpr std::uint32_t IndexMask = MaxPoints - 1;
 
-    /// Levels of detail to which a point belongs, or any point below a node: bit k - 1 for level k.
+    /// Levels of detail to which a point belongs, or any point below an inner node: bit k - 1 for level k. A
+    /// leaf with several points has none: all its reference is an index.
     static constexpr int InnerLevelShift = 16;
     static constexpr int PointLevelShift = 28;
     static constexpr std::uint32_t LevelMask = 0xF;
@@ -64,10 +67,7 @@ struct CloudNode
 
     int GetPointIndex() const { return static_cast<int>(reference & IndexMask); }
 
-    std::uint32_t GetLevels() const
-    {
-        return (IsInner() ? word >> InnerLevelShift : reference >> PointLevelShift) & LevelMask;
-    }
+    std::uint32_t GetLevels() const;
     void AddLevels(std::uint32_t levels);
     void ClearLevels();
 

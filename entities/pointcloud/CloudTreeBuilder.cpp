@@ -31,11 +31,11 @@ bool CloudTreeBuilder::IsPlace(const JxVec3& position)
 }
 
 /// A cell without extent along an axis is exact there.
-bool CloudTreeBuilder::IsExactEnough(const JxVec3& position, const CloudCell& cell) const
+bool CloudTreeBuilder::IsExactEnough(const JxVec3& position, const CloudCell& cell, std::uint32_t code) const
 {
     if (precision.x > cell.size.x && precision.y > cell.size.y && precision.z > cell.size.z)
         return true;
-    const JxVec3 error = cell.GetPosition(cell.Quantise(position)) - position;
+    const JxVec3 error = cell.GetPosition(code) - position;
     const auto isExact = [](float distance, float limit) {
         return distance == 0.0f || std::abs(distance) < limit;
     };
@@ -50,24 +50,31 @@ void CloudTreeBuilder::Add(const JxVec3& position)
         return;
     Node* node = &root;
     CloudCell cell = CloudCell::FromBox(box);
-    bool refines = true;
+    std::uint32_t code = cell.GetCode(position);
+    bool isExact = IsExactEnough(position, cell, code);
     for (int depth = 0;; ++depth) {
-        refines = refines && depth <= MaxRefinement && !IsExactEnough(position, cell);
         const bool hasChildren = node->IsInner() && node->GetChildCount() != 0;
-        if (!refines && !hasChildren && !IsFullOfOthers(*node, cell.Quantise(position)))
+        const bool isDeepEnough = isExact || depth > MaxRefinement;
+        if (isDeepEnough && !hasChildren && !IsFullOfOthers(*node, code))
             break;
         if (!hasChildren)
             Split(*node, cell);
-        node = &EnterOctant(*node, cell, position);
+        node = &EnterOctant(*node, cell, code);
+        // A position that lies a hair below a step is cut off to the one before, so an exact code may be
+        // better than a new one.
+        const std::uint32_t newCode = cell.GetCode(position);
+        const bool isNewExact = IsExactEnough(position, cell, newCode);
+        if (isNewExact || !isExact)
+            code = newCode;
+        isExact = isExact || isNewExact;
     }
-    AddToLeaf(*node, cell, position, index);
+    AddToLeaf(*node, cell, index, code);
 }
 
-/// Moves the cell along with the node.
-CloudTreeBuilder::Node& CloudTreeBuilder::EnterOctant(Node& node, CloudCell& cell, const JxVec3& position)
+/// Cell and code become those of the child.
+CloudTreeBuilder::Node& CloudTreeBuilder::EnterOctant(Node& node, CloudCell& cell, std::uint32_t& code)
 {
-    const int octant = cell.FindOctant(position);
-    cell = cell.GetOctant(octant);
+    const int octant = cell.EnterOctant(code);
     if (!node.HasOctant(octant)) {
         node.word |= 1u << (octant + CloudNode::OctantShift);
         ++node.word; // the number of children
@@ -76,13 +83,12 @@ CloudTreeBuilder::Node& CloudTreeBuilder::EnterOctant(Node& node, CloudCell& cel
     return BlockAt(node.reference).children[octant];
 }
 
-void CloudTreeBuilder::AddToLeaf(Node& leaf, const CloudCell& cell, const JxVec3& position,
-                                 std::uint32_t point)
+void CloudTreeBuilder::AddToLeaf(Node& leaf, const CloudCell& cell, std::uint32_t point, std::uint32_t code)
 {
     const int count = CountOf(leaf);
     if (count >= MaxLeafPoints)
         return;
-    points[point] = {cell.Quantise(position), count > 0 ? leaf.reference : NoPoint};
+    points[point] = {code, count > 0 ? leaf.reference : NoPoint};
     leaf = {CloudNode::Points | static_cast<std::uint32_t>(count + 1) << CloudNode::CountShift, point};
     // A single point is a node itself.
     nodeCount += count == 0 ? 0 : count == 1 ? 2 : 1;
@@ -91,16 +97,16 @@ void CloudTreeBuilder::AddToLeaf(Node& leaf, const CloudCell& cell, const JxVec3
 }
 
 /// Leaves are only full when all their points have one place.
-bool CloudTreeBuilder::IsFullOfOthers(const Node& leaf, std::uint32_t place) const
+bool CloudTreeBuilder::IsFullOfOthers(const Node& leaf, std::uint32_t code) const
 {
-    return CountOf(leaf) >= MaxLeafPoints && points[leaf.reference].quantised != place;
+    return CountOf(leaf) >= MaxLeafPoints && points[leaf.reference].code != code;
 }
 
 bool CloudTreeBuilder::HasOnePlace(const Node& leaf) const
 {
-    const std::uint32_t place = points[leaf.reference].quantised;
+    const std::uint32_t code = points[leaf.reference].code;
     for (std::uint32_t point = leaf.reference; point != NoPoint; point = points[point].next) {
-        if (points[point].quantised != place)
+        if (points[point].code != code)
             return false;
     }
     return true;
@@ -115,10 +121,10 @@ void CloudTreeBuilder::Split(Node& node, const CloudCell& cell)
     node = {CloudNode::Inner, MakeBlock()};
     while (point != NoPoint) {
         const std::uint32_t next = points[point].next;
-        const JxVec3 position = cell.GetPosition(points[point].quantised);
+        std::uint32_t code = points[point].code;
         CloudCell childCell = cell;
-        Node& child = EnterOctant(node, childCell, position);
-        AddToLeaf(child, childCell, position, point);
+        Node& child = EnterOctant(node, childCell, code);
+        AddToLeaf(child, childCell, point, code);
         point = next;
     }
 }
@@ -129,7 +135,7 @@ void CloudTreeBuilder::Split(Node& node, const CloudCell& cell)
 void CloudTreeBuilder::Store(CloudTree& tree, const Node& node) const
 {
     if (CountOf(node) == 1)
-        tree.nodes.PushBack({CloudNode::SinglePoint | points[node.reference].quantised, node.reference});
+        tree.nodes.PushBack({CloudNode::SinglePoint | points[node.reference].code, node.reference});
     else
         tree.nodes.PushBack(node);
 }
@@ -142,7 +148,7 @@ void CloudTreeBuilder::StorePoints(CloudTree& tree, int leaf) const
     std::uint32_t point = tree.nodes[leaf].reference;
     tree.nodes[leaf].reference = static_cast<std::uint32_t>(tree.nodes.Count());
     for (; point != NoPoint; point = points[point].next)
-        tree.nodes.PushBack({CloudNode::ListedPoint | points[point].quantised, point});
+        tree.nodes.PushBack({CloudNode::ListedPoint | points[point].code, point});
 }
 
 CloudTree CloudTreeBuilder::Finish()

@@ -27,7 +27,7 @@ private:
     using Node = CloudNode;
     struct Point
     {
-        std::uint32_t quantised;
+        std::uint32_t code; ///< in the cell of its leaf
         std::uint32_t next; ///< the one added before it to the same leaf
     };
     struct Block
@@ -38,11 +38,11 @@ private:
     Block& BlockAt(std::uint32_t index) { return chunks[index / BlocksPerChunk][index % BlocksPerChunk]; }
     std::uint32_t MakeBlock();
 
-    bool IsExactEnough(const JxVec3& position, const CloudCell& cell) const;
-    Node& EnterOctant(Node& node, CloudCell& cell, const JxVec3& position);
-    void AddToLeaf(Node& leaf, const CloudCell& cell, const JxVec3& position, std::uint32_t point);
+    bool IsExactEnough(const JxVec3& position, const CloudCell& cell, std::uint32_t code) const;
+    Node& EnterOctant(Node& node, CloudCell& cell, std::uint32_t& code);
+    void AddToLeaf(Node& leaf, const CloudCell& cell, std::uint32_t point, std::uint32_t code);
     bool HasOnePlace(const Node& leaf) const;
-    bool IsFullOfOthers(const Node& leaf, std::uint32_t place) const;
+    bool IsFullOfOthers(const Node& leaf, std::uint32_t code) const;
     void Split(Node& node, const CloudCell& cell);
 
     void Store(CloudTree& tree, const Node& node) const;

@@ -32,19 +32,20 @@ CloudVertexLayout::CloudVertexLayout(const CloudAttributes& attributes, bool isL
     format |= static_cast<QXVertexFormat>(setCount) << QXVertexFormatBits::TextureCountShift;
 }
 
-bool CloudVertexLayout::PrepareBuffer(QXRasterizerContext& rasterizer, int buffer, int vertexCount,
+void CloudVertexLayout::PrepareBuffer(QXRasterizerContext& rasterizer, int buffer, int vertexCount,
                                       bool isDynamic) const
 {
     const QXVertexBufferDesc* const present = rasterizer.VertexBufferDescAt(buffer);
     if (present != nullptr && present->format == format && present->maxVertexCount >= vertexCount)
-        return false;
+        return;
+    // A rasterizer that refuses the new one would leave it.
+    rasterizer.DeleteObject(buffer, QXRasterizerObjectKind::VertexBuffer);
     QXVertexBufferDesc wanted;
     wanted.flags = QXRasterizerObjectFlags::Buffer | (isDynamic ? +QXRasterizerObjectFlags::Dynamic : 0);
     wanted.format = format;
     wanted.maxVertexCount = vertexCount;
     wanted.vertexSize = size;
     rasterizer.MakeObject(buffer, QXRasterizerObjectKind::VertexBuffer, &wanted);
-    return true;
 }
 
 void CloudVertexLayout::WriteStreams(std::byte* vertices, std::span<const int> points,

@@ -21,9 +21,9 @@ public:
     QXVertexFormat GetFormat() const { return format; }
     std::uint32_t GetSize() const { return size; }
 
-    /// Makes the vertex buffer unless there is one of this layout with room for the vertices. True when its
-    /// content is gone or it can't be had.
-    bool PrepareBuffer(QXRasterizerContext& rasterizer, int buffer, int vertexCount, bool isDynamic) const;
+    /// Makes the vertex buffer, without content, unless there is one of this layout with room for the
+    /// vertices.
+    void PrepareBuffer(QXRasterizerContext& rasterizer, int buffer, int vertexCount, bool isDynamic) const;
 
     /// Writes all but the positions. With a material, all points have its diffuse colour.
     void WriteStreams(std::byte* vertices, std::span<const int> points, const CloudAttributes& attributes,

@@ -76,23 +76,32 @@ bool RQX3dPointCloud::BuildFromArrays(int count, const JxVec3* positions, const 
 {
     if (!CanHold(count))
         return false;
-    JxBox box;
+    // Begun with a place, since an empty box reaches only so far: for national coordinates it would be many
+    // times too large, and the usual precision with it.
+    const JxVec3* const first = std::find_if(positions, positions + count, CloudTreeBuilder::IsPlace);
+    JxBox box{{}, {}};
+    if (first != positions + count)
+        box = {*first, *first};
     for (int i = 0; i < count; ++i) {
         if (CloudTreeBuilder::IsPlace(positions[i]))
             box.GrowToPoint(positions[i]);
     }
-    if (!box.IsValid())
-        box = {{}, {}};
-    if (JxLengthVec3(newPrecision) < JxEpsilon) {
-        const QXRenderSettings* const settings = FindSettings();
-        newPrecision =
-            (box.max - box.min) * (settings != nullptr ? settings->pointsDefaultPrecision
-                                                       : QXRenderSettings{}.pointsDefaultPrecision);
-    }
+    newPrecision = CompletePrecision(JxLengthVec3(newPrecision) < JxEpsilon ? JxZeroVec3 : newPrecision, box);
     Clear(true);
     rescale = 1.0f;
     translation = {};
     return Build(box, newPrecision, count, positions, normals, colors, values);
+}
+
+/// With the usual precision along the axes for which none is given.
+JxVec3 RQX3dPointCloud::CompletePrecision(const JxVec3& wanted, const JxBox& box) const
+{
+    const QXRenderSettings* const settings = FindSettings();
+    const JxVec3 usual =
+        (box.max - box.min) *
+        (settings != nullptr ? settings->pointsDefaultPrecision : QXRenderSettings{}.pointsDefaultPrecision);
+    return {wanted.x > 0.0f ? wanted.x : usual.x, wanted.y > 0.0f ? wanted.y : usual.y,
+            wanted.z > 0.0f ? wanted.z : usual.z};
 }
 
 bool RQX3dPointCloud::Build(const JxBox& box, const JxVec3& newPrecision, int count, const JxVec3* positions,
@@ -135,7 +144,7 @@ void RQX3dPointCloud::SetTree(CloudTree&& newTree)
 void RQX3dPointCloud::Clear(bool keepSelections)
 {
     SetTree({});
-    attributes.SetPointCount(0);
+    attributes.ForgetPoints();
     levelCounts = {};
     if (!keepSelections)
         selections.clear();
@@ -176,20 +185,21 @@ void RQX3dPointCloud::SetPivot(const JxVec3& position, const RQX3dEntity* refere
     JxVec3 pivot;
     PointFromFrame(pivot, position, reference);
     const JxVec3 offset = JxZeroVec3 - pivot;
-    iterator.reset();
     tree.MoveBy(offset);
+    if (iterator != nullptr)
+        iterator->MovePoints(offset);
     groups.MovePoints(offset);
+    ++positionsChange;
     for (const auto& selection : selections)
         selection->MovePoints(offset);
+    translation += offset / rescale;
     SetLocation(position, reference, true);
     ForceBox(&tree.GetBox(), true);
 }
 
 CloudIterator* RQX3dPointCloud::MakeIterator()
 {
-    iterator.reset();
-    if (!tree.IsEmpty())
-        iterator = std::make_unique<CloudIterator>(tree, 1.0f / rescale, translation);
+    iterator = std::make_unique<CloudIterator>(tree, 1.0f / rescale, translation);
     return iterator.get();
 }
 
@@ -332,7 +342,7 @@ void RQX3dPointCloud::GetClipPlane(int index, JxPlane& plane) const
 
 void RQX3dPointCloud::VerticesChanged()
 {
-    areStreamsCurrent = false;
+    ++streamsChange;
 }
 
 void RQX3dPointCloud::AttributeChanged(int index)

@@ -102,7 +102,7 @@ public:
     virtual float GetRescale() const;
     /// Moves the origin of the cloud's frame and leaves the points where they are.
     virtual void SetPivot(const JxVec3& position, const RQX3dEntity* reference = nullptr);
-    /// Ends the iterator made before. Null for a cloud without points.
+    /// Ends the iterator made before. It lives until the cloud gets other points.
     virtual CloudIterator* MakeIterator();
 
     // Selections, which belong to the cloud. Queries answer how many points were added; with `replace` the
@@ -171,6 +171,8 @@ public:
 
     const CloudAttributes& GetAttributes() const { return attributes; }
     const CloudVertexLayout& GetVertexLayout() const { return vertexLayout; }
+    /// Another number after each change of what vertices hold besides positions.
+    std::uint32_t GetStreamsChange() const { return streamsChange; }
     /// Before points are drawn: their own colours answer to light, and they hide each other.
     static void SetPointStates(QXRasterizerContext& rasterizer, bool lit);
     /// Calls `draw` as often as the material asks for. It may be null, and counts for sprites and shaders.
@@ -182,6 +184,7 @@ private:
     void ReportToConsole(const char* text, bool wantsAttention = true) const;
 
     static bool CanHold(int pointCount);
+    JxVec3 CompletePrecision(const JxVec3& wanted, const JxBox& box) const;
     bool Build(const JxBox& box, const JxVec3& newPrecision, int count, const JxVec3* positions,
                const JxVec3* normals, const std::uint32_t* colors, const std::uint8_t* values);
     void SetTree(CloudTree&& newTree);
@@ -203,12 +206,13 @@ private:
     void LoadSelections(QXChunk& chunk);
 
     void ReportMemory(QXRenderSettings& settings) const;
-    void PrepareGroups(QXRenderSettings& settings);
+    void PrepareGroups(const QXRasterizerContext& rasterizer, QXRenderSettings& settings);
     void Cull(QXRasterizerContext& rasterizer);
     void FillBuffers(QXRasterizerContext& rasterizer, int level, float budget);
     bool FillBuffer(QXRasterizerContext& rasterizer, const CloudDrawGroup& group, CloudDrawBuffer& buffer,
                     std::uint32_t levelMask);
     void ReleaseHiddenBuffers(QXRasterizerContext& rasterizer);
+    bool IsReady(const CloudDrawBuffer& buffer, const QXRasterizerContext& rasterizer) const;
     void FindStandIns(const QXRasterizerContext& rasterizer, QXRenderSettings& settings);
     void DrawPoints(QXRenderContext& renderContext, QXRenderSettings& settings);
     void DrawGroups(QXRasterizerContext& rasterizer, QXRenderSettings& settings) const;
@@ -235,7 +239,11 @@ private:
 
     CloudDrawGroups groups;
     CloudVertexLayout vertexLayout;
+    // Each rasterizer context has buffers of its own, which know the changes that they have.
+    std::uint32_t positionsChange = 1;
+    std::uint32_t streamsChange = 1; ///< of colours, normals and other attributes
+    std::uint32_t materialColor =
+        0; ///< in which the points were drawn last, when they take that of the material
     bool areLevelsCurrent = false;
-    bool areStreamsCurrent = false; ///< colours, normals and other attributes in the vertices
-    bool lacksBuffers = false;      ///< the rasterizer has refused one
+    bool lacksBuffers = false; ///< the rasterizer has refused one
 };

@@ -2,6 +2,7 @@
 #include "entities/pointcloud/RQX3dPointCloud.h"
 #include "geometry/material/QXMaterial.h"
 #include "mathlib/math/JxTransform.h"
+#include "mathlib/pictures/JxColor.h"
 #include "render/QXRenderSettings.h"
 #include "render/QXResolvedMaterial.h"
 #include "render/RunTimed.h"
@@ -62,7 +63,7 @@ bool RQX3dPointCloud::Draw(QXRenderContext* renderContext, std::uint32_t drawFla
         return true;
     RQX3dEntity* const previous = renderContext->GetCurrentEntity();
     renderContext->SetCurrentEntity(this);
-    PrepareGroups(*settings);
+    PrepareGroups(*rasterizer, *settings);
     if (arePointsShown)
         DrawPoints(*renderContext, *settings);
     for (int i = 0; i < GetSelectionCount(); ++i)
@@ -96,9 +97,13 @@ void RQX3dPointCloud::ReportMemory(QXRenderSettings& settings) const
 
 // Vertex buffers
 
-void RQX3dPointCloud::PrepareGroups(QXRenderSettings& settings)
+void RQX3dPointCloud::PrepareGroups(const QXRasterizerContext& rasterizer, QXRenderSettings& settings)
 {
-    const int verticesPerBuffer = std::max(settings.pointsPerVertexBuffer, FewestVerticesPerBuffer);
+    const int largestBuffer = rasterizer.GetDriver()->GetCapabilities().maxVerticesPerBuffer;
+    int verticesPerBuffer = settings.pointsPerVertexBuffer;
+    if (largestBuffer > 0)
+        verticesPerBuffer = std::min(verticesPerBuffer, largestBuffer);
+    verticesPerBuffer = std::max(verticesPerBuffer, FewestVerticesPerBuffer);
     if (!areLevelsCurrent || groups.GetVerticesPerBuffer() != verticesPerBuffer) {
         JxCycleTimer timer;
         timer.Start();
@@ -109,13 +114,13 @@ void RQX3dPointCloud::PrepareGroups(QXRenderSettings& settings)
     }
 
     const CloudVertexLayout layout(attributes, isLit, usesMaterialColor);
-    if (areStreamsCurrent && layout == vertexLayout)
+    const std::uint32_t color =
+        usesMaterialColor && material != nullptr ? JxColorToArgb(material->GetDiffuse()) : materialColor;
+    if (layout == vertexLayout && color == materialColor)
         return;
     vertexLayout = layout;
-    groups.StreamsChanged();
-    for (const auto& selection : selections)
-        selection->VerticesChanged();
-    areStreamsCurrent = true;
+    materialColor = color;
+    VerticesChanged();
 }
 
 void RQX3dPointCloud::Cull(QXRasterizerContext& rasterizer)
@@ -149,9 +154,9 @@ void RQX3dPointCloud::FillBuffers(QXRasterizerContext& rasterizer, int level, fl
 bool RQX3dPointCloud::FillBuffer(QXRasterizerContext& rasterizer, const CloudDrawGroup& group,
                                  CloudDrawBuffer& buffer, std::uint32_t levelMask)
 {
-    if (vertexLayout.PrepareBuffer(rasterizer, buffer.index, buffer.count, false))
-        buffer.hasPositions = false;
-    if (buffer.hasPositions && buffer.hasStreams)
+    vertexLayout.PrepareBuffer(rasterizer, buffer.index, buffer.count, false);
+    const bool hasPositions = IsReady(buffer, rasterizer);
+    if (hasPositions && rasterizer.VertexBufferDescAt(buffer.index)->streamsChange == streamsChange)
         return false;
     auto* const vertices =
         static_cast<std::byte*>(rasterizer.LockVertexBuffer(buffer.index, 0, buffer.count, 0));
@@ -159,7 +164,7 @@ bool RQX3dPointCloud::FillBuffer(QXRasterizerContext& rasterizer, const CloudDra
         lacksBuffers = true;
         return true;
     }
-    if (!buffer.hasPositions) {
+    if (!hasPositions) {
         buffer.points.Clear();
         buffer.points.Reserve(buffer.count);
         std::byte* vertex = vertices;
@@ -175,8 +180,9 @@ bool RQX3dPointCloud::FillBuffer(QXRasterizerContext& rasterizer, const CloudDra
     vertexLayout.WriteStreams(vertices, {buffer.points.begin(), buffer.points.end()}, attributes,
                               usesMaterialColor ? material : nullptr, rasterizer);
     rasterizer.UnlockVertexBuffer(buffer.index);
-    buffer.hasPositions = true;
-    buffer.hasStreams = true;
+    QXVertexBufferDesc& filled = *rasterizer.VertexBufferDescAt(buffer.index);
+    filled.positionsChange = positionsChange;
+    filled.streamsChange = streamsChange;
     return true;
 }
 
@@ -185,10 +191,8 @@ void RQX3dPointCloud::ReleaseHiddenBuffers(QXRasterizerContext& rasterizer)
 {
     for (CloudDrawGroup& group : groups.GetGroups()) {
         for (CloudDrawBuffer& buffer : group.levels) {
-            if (buffer.isVisible || buffer.count == 0)
-                continue;
-            rasterizer.DeleteObject(buffer.index, QXRasterizerObjectKind::VertexBuffer);
-            buffer.hasPositions = false;
+            if (!buffer.isVisible && buffer.count > 0)
+                rasterizer.DeleteObject(buffer.index, QXRasterizerObjectKind::VertexBuffer);
         }
     }
     lacksBuffers = false;
@@ -221,10 +225,11 @@ void RQX3dPointCloud::DrawPoints(QXRenderContext& renderContext, QXRenderSetting
         rasterizer.WriteRenderState(QXRenderStateId::ColorVertex, 0);
 }
 
-/// Another render context may have no copy of the buffer yet.
-static bool IsReady(const CloudDrawBuffer& buffer, const QXRasterizerContext& rasterizer)
+/// Whether the rasterizer context has the points where they are now.
+bool RQX3dPointCloud::IsReady(const CloudDrawBuffer& buffer, const QXRasterizerContext& rasterizer) const
 {
-    return buffer.hasPositions && rasterizer.VertexBufferDescAt(buffer.index) != nullptr;
+    const QXVertexBufferDesc* const held = rasterizer.VertexBufferDescAt(buffer.index);
+    return held != nullptr && held->positionsChange == positionsChange;
 }
 
 void RQX3dPointCloud::FindStandIns(const QXRasterizerContext& rasterizer, QXRenderSettings& settings)

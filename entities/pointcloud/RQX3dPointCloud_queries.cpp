@@ -162,15 +162,20 @@ int RQX3dPointCloud::SelectInCone(const JxCone& cone, CloudSelection* selection,
 // Points in a mesh
 
 namespace {
+/// Around the box in the frame to which the matrix leads, where its sides may no longer stand at right
+/// angles.
 JxOrientedBox TransformBox(const JxBox& box, const JxMat4& matrix)
 {
+    const JxVec3 half = box.HalfSize();
+    const JxVec3 sides[] = {matrix.GetRow(0) * half.x, matrix.GetRow(1) * half.y, matrix.GetRow(2) * half.z};
     JxOrientedBox out;
     JxTransformPoint(out.center, matrix, box.Center());
-    const JxVec3 half = box.HalfSize();
+    out.axes[0] = JxNormalizeVec3(matrix.GetRow(0));
+    out.axes[2] = JxNormalizeVec3(JxCrossVec3(matrix.GetRow(0), matrix.GetRow(1)));
+    out.axes[1] = JxCrossVec3(out.axes[2], out.axes[0]);
     for (int axis = 0; axis < 3; ++axis) {
-        const JxVec3 row = matrix.GetRow(axis);
-        out.axes[axis] = JxNormalizeVec3(row);
-        out.halfExtents[axis] = half[axis] * JxLengthVec3(row);
+        for (const JxVec3& side : sides)
+            out.halfExtents[axis] += std::abs(JxDotVec3(side, out.axes[axis]));
     }
     return out;
 }

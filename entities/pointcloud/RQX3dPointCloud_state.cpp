@@ -3,6 +3,7 @@
 #include "Sources/objects/QXObjectCast.h"
 #include "entities/pointcloud/RQX3dPointCloud.h"
 #include "geometry/material/QXMaterial.h"
+#include "geometry/mesh/QXMesh.h"
 #include "render/QXRenderSettings.h"
 
 #include <algorithm>
@@ -36,6 +37,10 @@ void RQX3dPointCloud::PrepareSave(QXSceneFile* file, std::uint32_t flags)
 {
     RQX3dEntity::PrepareSave(file, flags);
     file->AddObject(material, flags);
+    for (const auto& selection : selections) {
+        file->AddObject(selection->GetMaterial(), flags);
+        file->AddObject(selection->GetMesh(), flags);
+    }
 }
 
 std::unique_ptr<QXChunk> RQX3dPointCloud::SaveState(QXSceneFile* file, std::uint32_t flags)
@@ -152,7 +157,7 @@ void RQX3dPointCloud::LoadDescription(QXChunk& chunk)
     attributes.SetPointCount(pointCount);
     ResetLevelCounts();
     for (int level = 1; version >= LevelsVersion && level < CloudLevels::Count; ++level)
-        SetLevelPointCount(level, chunk.FetchInt());
+        levelCounts[level] = std::clamp(chunk.FetchInt(), 0, pointCount);
 }
 
 void RQX3dPointCloud::LoadLook(QXChunk& chunk)

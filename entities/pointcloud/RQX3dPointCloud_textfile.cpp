@@ -12,6 +12,7 @@
 #include <charconv>
 #include <cmath>
 #include <cstring>
+#include <optional>
 
 // Text files of points have a line for each: x, z and y, then what the number of values on the first line
 // says. A description beside the file may tell the precision and how to place the points.
@@ -22,11 +23,9 @@ class NumberReader
 {
 public:
     explicit NumberReader(std::string_view text) : next(text.data()), end(next + text.size()) {}
-    explicit NumberReader(const JxMappedFile& file)
-        : NumberReader(std::string_view(reinterpret_cast<const char*>(file.Data()), file.Size()))
-    {}
 
     /// False, and nothing is read, when no number follows.
+    bool Read(double& value) { return ReadAny(value); }
     bool Read(float& value)
     {
         double exact = 0.0; // numbers too large for a float become infinite
@@ -37,13 +36,22 @@ public:
     }
     bool Read(int& value) { return ReadAny(value); }
 
+    /// Whether nothing but white space follows.
+    bool IsAtEnd() const { return SkipSpace() == end; }
+
 private:
-    template <class T>
-    bool ReadAny(T& value)
+    const char* SkipSpace() const
     {
         const char* start = next;
         while (start != end && std::strchr(" \t\r\n\v\f", *start) != nullptr)
             ++start;
+        return start;
+    }
+
+    template <class T>
+    bool ReadAny(T& value)
+    {
+        const char* start = SkipSpace();
         if (start != end && *start == '+')
             ++start;
         const auto [stop, error] = std::from_chars(start, end, value);
@@ -56,6 +64,11 @@ private:
     const char* next;
     const char* end;
 };
+
+std::string_view TextOf(const JxMappedFile& file)
+{
+    return {reinterpret_cast<const char*>(file.Data()), file.Size()};
+}
 
 /// What each line holds behind the position.
 struct LineFormat
@@ -72,7 +85,7 @@ bool FindLineFormat(const JxMappedFile& file, LineFormat& format)
     constexpr std::size_t longestLine = 256;
     if (!file.IsValid() || file.Size() < shortestFile)
         return false;
-    const std::string_view text(reinterpret_cast<const char*>(file.Data()), file.Size());
+    const std::string_view text = TextOf(file);
     const std::size_t length = text.substr(0, longestLine + 1).find('\n');
     if (length == std::string_view::npos)
         return false;
@@ -104,9 +117,10 @@ bool FindLineFormat(const JxMappedFile& file, LineFormat& format)
 }
 
 /// In files z stands before y.
-bool ReadVector(NumberReader& reader, JxVec3& vector)
+template <class T>
+bool ReadVector(NumberReader& reader, T& x, T& y, T& z)
 {
-    return reader.Read(vector.x) && reader.Read(vector.z) && reader.Read(vector.y);
+    return reader.Read(x) && reader.Read(z) && reader.Read(y);
 }
 
 std::uint32_t MakeColor(int red, int green, int blue)
@@ -122,27 +136,50 @@ struct FileDescription
     JxBox box;
     JxVec3 translation;
     float rescale = 1.0f;
+
+    /// Floats are too coarse for national coordinates, so these become floats at their new place.
+    JxVec3 Place(double x, double y, double z) const
+    {
+        return {static_cast<float>((x + translation.x) * rescale),
+                static_cast<float>((y + translation.y) * rescale),
+                static_cast<float>((z + translation.z) * rescale)};
+    }
+    JxVec3 Place(const JxVec3& position) const { return Place(position.x, position.y, position.z); }
 };
 
 struct PointArrays
 {
-    /// Up to the first line that isn't complete.
-    PointArrays(NumberReader reader, const LineFormat& format)
+    /// Up to the first line that isn't complete. What a line has too much doesn't count, and neither do blank
+    /// lines.
+    PointArrays(std::string_view text, const LineFormat& format, const FileDescription& description)
     {
-        JxVec3 position, normal;
-        int red = 0, green = 0, blue = 0, value = 0;
-        while (ReadVector(reader, position) &&
-               (!format.hasColor || (reader.Read(red) && reader.Read(green) && reader.Read(blue))) &&
-               (!format.hasNormal || ReadVector(reader, normal)) &&
-               (!format.hasValue || reader.Read(value))) {
-            positions.PushBack(position);
-            if (format.hasColor)
-                colors.PushBack(MakeColor(red, green, blue));
-            if (format.hasNormal)
-                normals.PushBack(normal);
-            if (format.hasValue)
-                values.PushBack(static_cast<std::uint8_t>(value));
+        while (!text.empty()) {
+            const std::size_t length = std::min(text.find('\n'), text.size() - 1) + 1;
+            NumberReader line(text.substr(0, length));
+            text.remove_prefix(length);
+            if (!line.IsAtEnd() && !ReadPoint(line, format, description))
+                return;
         }
+    }
+
+    bool ReadPoint(NumberReader& line, const LineFormat& format, const FileDescription& description)
+    {
+        double x = 0.0, y = 0.0, z = 0.0;
+        JxVec3 normal;
+        int red = 0, green = 0, blue = 0, value = 0;
+        if (!ReadVector(line, x, y, z) ||
+            (format.hasColor && !(line.Read(red) && line.Read(green) && line.Read(blue))) ||
+            (format.hasNormal && !ReadVector(line, normal.x, normal.y, normal.z)) ||
+            (format.hasValue && !line.Read(value)))
+            return false;
+        positions.PushBack(description.Place(x, y, z));
+        if (format.hasColor)
+            colors.PushBack(MakeColor(red, green, blue));
+        if (format.hasNormal)
+            normals.PushBack(normal);
+        if (format.hasValue)
+            values.PushBack(static_cast<std::uint8_t>(value));
+        return true;
     }
 
     JxArray<JxVec3> positions;
@@ -151,12 +188,13 @@ struct PointArrays
     JxArray<std::uint8_t> values;
 };
 
-/// False for a description that is missing or makes no sense.
-bool ReadDescription(const char* path, FileDescription& description)
+/// Nothing for a description that is missing or makes no sense.
+std::optional<FileDescription> ReadDescription(const char* path)
 {
+    FileDescription description;
     JxFile file;
     if (!file.Open(path, JxFileMode::ReadText))
-        return false;
+        return {};
     auto& [precision, box, translation, rescale] = description;
     int ignored = 0;
     const bool isWhole =
@@ -168,8 +206,9 @@ bool ReadDescription(const char* path, FileDescription& description)
         file.ReadFormatted("BoxMax (%f,%f,%f)\n", &box.max.x, &box.max.z, &box.max.y) == 3 &&
         file.ReadFormatted("Translate (%f,%f,%f)\n", &translation.x, &translation.z, &translation.y) == 3 &&
         file.ReadFormatted("Rescale %f\n", &rescale) == 1;
-    return isWhole && CloudTreeBuilder::IsPlace(box.min) && CloudTreeBuilder::IsPlace(box.max) &&
-           CloudTreeBuilder::IsPlace(translation) && std::isfinite(rescale) && rescale != 0.0f;
+    const bool isSound = CloudTreeBuilder::IsPlace(box.min) && CloudTreeBuilder::IsPlace(box.max) &&
+                         CloudTreeBuilder::IsPlace(translation) && std::isfinite(rescale) && rescale != 0.0f;
+    return isWhole && isSound ? std::optional(description) : std::nullopt;
 }
 } // namespace
 
@@ -180,10 +219,9 @@ bool RQX3dPointCloud::LoadTextFile(const char* path)
     translation = {};
     JxString descriptionPath(path);
     descriptionPath.AppendText(".desc");
-    FileDescription description;
-    const bool isDescribed = ReadDescription(descriptionPath.CStr(), description);
+    const std::optional<FileDescription> description = ReadDescription(descriptionPath.CStr());
     JxString message;
-    if (!isDescribed) {
+    if (!description) {
         message.PrintFormatted("Warning : No .Desc File found :%s, loading cloud in two steps",
                                descriptionPath.CStr());
         ReportToConsole(message.CStr(), false);
@@ -196,27 +234,25 @@ bool RQX3dPointCloud::LoadTextFile(const char* path)
         return false;
     }
 
-    PointArrays points(NumberReader(file), format);
+    PointArrays points(TextOf(file), format, description.value_or(FileDescription()));
     const auto arrayOf = [](auto& array) { return array.IsEmpty() ? nullptr : array.begin(); };
     JxVec3 newPrecision;
-    if (!isDescribed)
+    if (!description)
         return BuildFromArrays(points.positions.Count(), arrayOf(points.positions), arrayOf(points.normals),
                                arrayOf(points.colors), arrayOf(points.values), newPrecision);
 
     if (!CanHold(points.positions.Count()))
         return false;
-    translation = description.translation;
-    rescale = description.rescale;
-    JxBox box;
-    const auto place = [this](const JxVec3& position) { return (position + translation) * rescale; };
-    box.GrowToPoint(place(description.box.min));
-    box.GrowToPoint(place(description.box.max));
-    for (JxVec3& position : points.positions) {
-        position = place(position);
+    translation = description->translation;
+    rescale = description->rescale;
+    const JxVec3 corner = description->Place(description->box.min);
+    JxBox box{corner, corner};
+    box.GrowToPoint(description->Place(description->box.max));
+    for (const JxVec3& position : points.positions) {
         if (CloudTreeBuilder::IsPlace(position))
             box.GrowToPoint(position);
     }
-    newPrecision = description.precision * rescale;
+    newPrecision = CompletePrecision(description->precision * std::abs(rescale), box);
     return Build(box, newPrecision, points.positions.Count(), arrayOf(points.positions),
                  arrayOf(points.normals), arrayOf(points.colors), arrayOf(points.values));
 }
@@ -234,7 +270,7 @@ bool RQX3dPointCloud::LoadAttributesFromTextFile(int index, const char* path, fl
         ReportToConsole(message.CStr(), false);
         return false;
     }
-    NumberReader reader(file);
+    NumberReader reader(TextOf(file));
     const bool isFloat = attributes.Find(index)->kind == CloudAttributeKind::Float;
     for (int point = 0; point < GetPointCount(); ++point) {
         float real = 0.0f;
@@ -273,6 +309,9 @@ bool RQX3dPointCloud::LoadAttributesFromArray(int index, const QXDataArray* arra
         ReportToConsole("Cloud::LoadAttributesFromArray : Unsupported data type in array");
         return false;
     }
+    // Other cells have numbers at least.
+    if (type == QXColumnType::String)
+        return false;
     for (int point = 0; point < GetPointCount(); ++point) {
         const QXArrayCell& cell = *array->GetElement(point, column);
         if (kind == CloudAttributeKind::Float)
@@ -302,7 +341,7 @@ bool ReadPositions(const QXDataArray& array, const int (&columns)[3], JxArray<Jx
                         array.GetElement(row, columns[2])->real};
         } else if (type == QXColumnType::String) {
             NumberReader reader(cell.text != nullptr ? cell.text : "");
-            ReadVector(reader, position);
+            ReadVector(reader, position.x, position.y, position.z);
         } else {
             auto* const parameter = QXCastObject<QXParameter>(array.GetContext()->GetObject(cell.objectId),
                                                               QXClassIds::Parameter);

@@ -54,6 +54,7 @@ struct QXRasterizerCapabilities
     int maxTextureHeight = 0;
     int maxTextureAspect = 0; ///< longer side / shorter side; 0 for any
     int textureStageCount = 0;
+    int maxVerticesPerBuffer = 0;    ///< 0 for any number
     bool powerOfTwoTextures = false; ///< other sizes are refused
     std::uint32_t fogFlags = 0;      ///< QXRasterizerFogFlags
     std::uint32_t flags = 0;         ///< QXRasterizerCapabilityFlags

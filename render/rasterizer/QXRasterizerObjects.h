@@ -102,6 +102,10 @@ struct QXVertexBufferDesc : QXRasterizerObjectDesc
     int maxVertexCount = 0;
     std::uint32_t vertexSize = 0; ///< in bytes
     int usedVertexCount = 0;
+
+    // Kept here by whoever fills the buffer: the last changes that its vertices have; 0 for none
+    std::uint32_t positionsChange = 0;
+    std::uint32_t streamsChange = 0; ///< of all but the positions
 };
 
 struct QXIndexBufferDesc : QXRasterizerObjectDesc

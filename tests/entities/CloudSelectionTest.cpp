@@ -88,9 +88,19 @@ TEST_F(CloudSelections, ShapesFindTheirPoints)
                std::abs(JxDotVec3(offset, turned.axes[1])) <= 2.0f && std::abs(offset.z) <= 4.0f;
     });
 
-    const JxCone cone{{0.0f, -10.0f, 0.0f}, JxAxisY, half, half};
-    ExpectSelected(cloud->SelectInCone(cone, selection, true),
-                   [&](const JxVec3& place) { return std::hypot(place.x, place.z) < place.y + 10.0f; });
+    std::mt19937 random(5);
+    std::uniform_real_distribution<float> number(-1.0f, 1.0f);
+    for (int round = 0; round < 100; ++round) {
+        SCOPED_TRACE(round);
+        const float halfAngle = 0.9f + 0.6f * number(random);
+        const JxVec3 axis = JxNormalizeVec3({number(random), number(random), number(random)});
+        const JxCone cone{axis * -6.0f, axis, std::cos(halfAngle), std::sin(halfAngle)};
+        ExpectSelected(cloud->SelectInCone(cone, selection, true), [&](const JxVec3& place) {
+            const JxVec3 offset = place - cone.apex;
+            const float along = JxDotVec3(offset, cone.axis);
+            return along > 0.0f && along * along > JxDotVec3(offset, offset) * cone.cosine * cone.cosine;
+        });
+    }
 }
 
 TEST_F(CloudSelections, QueriesReplaceOrAdd)
@@ -124,6 +134,10 @@ TEST_F(CloudSelections, MeshesFindThePointsInThem)
         cube->PointFromFrame(local, place, cloud);
         return std::abs(local.x) <= 1.0f && std::abs(local.y) <= 1.0f && std::abs(local.z) <= 1.0f;
     };
+    ExpectSelected(cloud->SelectInEntity(cube, selection, true), isInside);
+    cloud->SetScaling({1.0f, 3.0f, 1.0f}); // in its frame the cube's sides stand at other angles now
+    cube->SetScaling({6.0f, 12.0f, 3.0f});
+    cube->RotateAround(JxAxisX, 0.7f);
     ExpectSelected(cloud->SelectInEntity(cube, selection, true), isInside);
 
     RQX3dEntity* const farAway = CreateCube();

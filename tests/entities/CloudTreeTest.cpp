@@ -41,24 +41,50 @@ std::unique_ptr<QXChunk> SaveTree(const CloudTree& tree)
 
 TEST(CloudTree, KeepsPointsAsExactlyAsWanted)
 {
+    struct Case
+    {
+        const char* name;
+        JxVec3 precision;
+        std::vector<JxVec3> positions;
+    };
     std::mt19937 random(1);
     std::uniform_real_distribution<float> coordinate(0.0f, 1.0f);
-    std::vector<JxVec3> positions{{0.0f, 0.0f, 0.0f}, {1.0f, 1.0f, 1.0f}};
+    std::vector<JxVec3> mixed{{0.0f, 0.0f, 0.0f}, {1.0f, 1.0f, 1.0f}};
     for (int i = 0; i < 3000; ++i) {
         // Many of them close to each other, and many on a plane
         const float spread = i % 3 == 0 ? 0.001f : 1.0f;
-        positions.push_back({coordinate(random) * spread, coordinate(random) * spread,
-                             i % 2 == 0 ? 0.5f : coordinate(random) * spread});
+        mixed.push_back({coordinate(random) * spread, coordinate(random) * spread,
+                         i % 2 == 0 ? 0.5f : coordinate(random) * spread});
     }
-    const JxVec3 precision{1e-4f, 1e-3f, 1e-5f};
-    const std::map<int, JxVec3> places = PlacesIn(BuildTree(positions, precision));
-    ASSERT_EQ(places.size(), positions.size());
-    for (const auto& [index, place] : places) {
-        const JxVec3 error = place - positions[index];
-        // Points that move on into smaller cells lose a little of their last step once more.
-        EXPECT_LT(std::abs(error.x), 2 * precision.x);
-        EXPECT_LT(std::abs(error.y), 2 * precision.y);
-        EXPECT_LT(std::abs(error.z), 2 * precision.z);
+    std::vector<JxVec3> grid; // its points stand on the steps of large cells
+    for (int i = 0; i < 129 * 129; ++i)
+        grid.push_back({static_cast<float>(i % 129) * 0.7f, 0.0f, static_cast<float>(i / 129) * 0.7f});
+    // A dense scan in national coordinates, where floats are half a metre apart
+    std::vector<JxVec3> farAway(600, {4825250.5f, 0.0f, 5530010.0f});
+    for (int i = 0; i < 6000; ++i)
+        farAway.push_back({4825241.0f + 20.0f * coordinate(random), 0.0f, 5530000.0f + coordinate(random)});
+
+    const Case cases[] = {{"mixed", {1e-4f, 1e-3f, 1e-5f}, mixed},
+                          {"rough", {1e-2f, 1e-2f, 1e-2f}, mixed},
+                          {"grid", {4.5e-4f, 0.0f, 4.5e-4f}, grid},
+                          {"far away", {1e-4f, 0.0f, 1e-4f}, farAway}};
+    for (const Case& tested : cases) {
+        SCOPED_TRACE(tested.name);
+        JxBox box{tested.positions[0], tested.positions[0]};
+        for (const JxVec3& position : tested.positions)
+            box.GrowToPoint(position);
+        float worst = 0.0f; // as a part of the precision
+        const auto compare = [&worst](float error, float precision) {
+            if (error != 0.0f)
+                worst = std::max(worst, std::abs(error) / precision);
+        };
+        for (const auto& [index, place] : PlacesIn(BuildTree(tested.positions, tested.precision, box))) {
+            const JxVec3 error = place - tested.positions[index];
+            compare(error.x, tested.precision.x);
+            compare(error.y, tested.precision.y);
+            compare(error.z, tested.precision.z);
+        }
+        EXPECT_LT(worst, 1.001f);
     }
 }
 
@@ -100,6 +126,20 @@ TEST(CloudTree, FullLeavesDivide)
     std::vector<JxVec3> positions(512, {0.25f, 0.25f, 0.25f});
     positions.push_back({0.2512f, 0.25f, 0.25f});
     EXPECT_EQ(PlacesIn(BuildTree(positions, {1e-3f, 1e-3f, 1e-3f})).size(), 513u);
+}
+
+TEST(CloudNode, OnlyPointsKeepLevelsWithTheirIndex)
+{
+    constexpr std::uint32_t farIndex = 300000000; // of a node, which takes more bits than that of a point
+    CloudNode leaf{CloudNode::Points | 2 << CloudNode::CountShift, farIndex};
+    EXPECT_EQ(leaf.GetLevels(), 0u);
+    leaf.AddLevels(4);
+    leaf.ClearLevels();
+    EXPECT_EQ(leaf.reference, farIndex);
+    CloudNode point{CloudNode::SinglePoint, 7};
+    point.AddLevels(4);
+    EXPECT_EQ(point.GetLevels(), 4u);
+    EXPECT_EQ(point.GetPointIndex(), 7);
 }
 
 TEST(CloudTree, IsStoredLevelByLevel)
@@ -184,5 +224,11 @@ TEST(CloudIterator, WalksUpAndDown)
 
     const CloudTree small = BuildTree({{}, {}}, {1.0f, 1.0f, 1.0f});
     EXPECT_EQ(PlacesIn(small).size(), 2u); // in the root itself
+
+    const CloudTree none;
+    CloudIterator nowhere(none, 1.0f, {});
+    EXPECT_FALSE(nowhere.NextPoint() || nowhere.NextNode() || nowhere.EnterChild(0) || nowhere.Up());
+    EXPECT_EQ(nowhere.GetPointPosition(), JxZeroVec3);
+    EXPECT_EQ(nowhere.GetPointIndex(), 0);
 }
 } // namespace

@@ -37,10 +37,11 @@ protected:
         cloud->BuildFromArrays(side * side, positions.data(), nullptr, nullptr, nullptr, precision);
     }
 
-    std::vector<RecordedVertex> Draw()
+    std::vector<RecordedVertex> Draw() { return DrawIn(view); }
+    std::vector<RecordedVertex> DrawIn(FakeRenderContext& drawn)
     {
         RasterizerRecorder::Instance().draws.clear();
-        EXPECT_TRUE(cloud->Draw(&view, 0));
+        EXPECT_TRUE(cloud->Draw(&drawn, 0));
         std::vector<RecordedVertex> vertices;
         for (const RecordedDraw& draw : RasterizerRecorder::Instance().draws) {
             EXPECT_EQ(draw.type, QXPrimitiveType::PointList);
@@ -151,6 +152,55 @@ TEST_F(PointCloudDrawing, VerticesHoldTheAttributes)
     EXPECT_EQ(pointAt(0.0f, 0.0f).diffuse, 0xFF00FF00u);
     cloud->EnableColors(false);
     EXPECT_EQ(pointAt(0.0f, 0.0f).diffuse, 0xFF00FF00u);
+}
+
+TEST_F(PointCloudDrawing, EveryViewShowsThePresentPoints)
+{
+    BuildSquare(5);
+    auto* const material = Create<QXMaterial>(QXClassIds::Material);
+    cloud->SetMaterial(material);
+    CloudSelection* const selection = cloud->AddSelection("Corner", 100);
+    selection->SetMaterial(material);
+    selection->SetUseMaterialColor(true);
+    const auto select = [&](float side) {
+        cloud->SelectInBox({{side, side, 0.0f}, {-side, -side, 0.0f}}, selection, true);
+    };
+    FakeRenderContext other{*manager};
+    other.rasterizerContext->SetTransform(QXTransformKind::Projection,
+                                          view.rasterizerContext->GetProjectionMatrix());
+    const std::function<void()> changes[] = {
+        [&] { select(2.5f); },
+        [&] { cloud->EnableColors(true); },
+        [&] { cloud->SetPointColor(3, 0xFFFF0000); },
+        [&] {
+            cloud->SetPivot({1.0f, 2.0f, 0.0f});
+        },
+        [&] { select(1.5f); },
+        [&] {
+            material->SetDiffuse({0.0f, 0.0f, 1.0f, 1.0f});
+        },
+        [&] { cloud->SetUseMaterialColor(true); },
+        [&] {
+            material->SetDiffuse({0.0f, 1.0f, 0.0f, 1.0f});
+        },
+    };
+    for (const auto& change : changes) {
+        SCOPED_TRACE(&change - changes);
+        change();
+        FakeRenderContext fresh{*manager};
+        fresh.rasterizerContext->SetTransform(QXTransformKind::Projection,
+                                              view.rasterizerContext->GetProjectionMatrix());
+        const auto look = [&](FakeRenderContext& drawn) {
+            std::vector<std::tuple<float, float, std::uint32_t>> points;
+            for (const RecordedVertex& vertex : DrawIn(drawn))
+                points.emplace_back(vertex.position.x, vertex.position.y, vertex.diffuse);
+            return points;
+        };
+        const auto expected = look(fresh);
+        EXPECT_EQ(look(view), expected);
+        EXPECT_EQ(look(other), expected);
+    }
+    EXPECT_EQ(Draw()[0].diffuse, 0xFF00FF00u);
 }
 
 TEST_F(PointCloudDrawing, PlanesClipThePointsAlone)

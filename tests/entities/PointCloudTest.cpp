@@ -108,7 +108,12 @@ TEST_F(PointCloud, ThePivotMovesWithoutThePoints)
     cloud->SelectInBox(cloud->GetBox(true), selection, true);
     cloud->SetLocation({100.0f, 0.0f, 0.0f});
     cloud->SetScaling({2.0f, 2.0f, 2.0f});
+    CloudIterator* const iterator = cloud->MakeIterator();
+    iterator->NextPoint();
+    const JxVec3 inFile = iterator->GetPointPositionInFileUnits();
     cloud->SetPivot({110.0f, 4.0f, 0.0f});
+    ExpectNear(iterator->GetPointPosition(), {-5.0f, -2.0f, 0.0f});
+    ExpectNear(iterator->GetPointPositionInFileUnits(), inFile);
     EXPECT_EQ(cloud->GetWorldTransform().GetRow(3), (JxVec3{110.0f, 4.0f, 0.0f}));
     JxVec3 place;
     cloud->PointToFrame(place, PlaceOf(*cloud, 10));
@@ -127,6 +132,7 @@ TEST_F(PointCloud, KeepsEverythingInFilesStatesAndCopies)
     cloud->SetDisplayLevel(2);
     cloud->SetLevelPointCount(1, 80);
     cloud->SetLevelPointCount(2, 90); // more than level 1 has
+    cloud->SetLevelPointCount(1, 70);
     cloud->SetPointSize(3.0f);
     cloud->ShowPoints(false);
     cloud->EnableColors(true);
@@ -135,7 +141,8 @@ TEST_F(PointCloud, KeepsEverythingInFilesStatesAndCopies)
     cloud->EnableAttribute(heat, true);
     cloud->SetAttributeFloat(98, heat, 36.6f);
     CloudSelection* const selection = cloud->AddSelection("Near", 7);
-    selection->SetMaterial(material);
+    selection->SetMaterial(Create<QXMaterial>(QXClassIds::Material, "Marks"));
+    selection->SetMesh(Create<QXMesh>(QXClassIds::Mesh, "Mark"));
     selection->SetDisplayMode(CloudSelectionMode::Sprites);
     selection->Show(false);
 
@@ -156,8 +163,10 @@ TEST_F(PointCloud, KeepsEverythingInFilesStatesAndCopies)
         EXPECT_EQ(near->GetCapacity(), 7);
         EXPECT_EQ(near->GetDisplayMode(), CloudSelectionMode::Sprites);
         EXPECT_FALSE(near->IsShown());
+        ASSERT_NE(other.GetMaterial(), nullptr);
         ASSERT_NE(near->GetMaterial(), nullptr);
-        EXPECT_EQ(near->GetMaterial(), other.GetMaterial());
+        EXPECT_STREQ(near->GetMaterial()->GetName(), "Marks");
+        EXPECT_NE(near->GetMesh(), nullptr);
     };
     const std::unique_ptr<QXChunk> state = QXSaveObjectState(cloud, WholeState);
     const TempFolder folder;
@@ -172,12 +181,39 @@ TEST_F(PointCloud, KeepsEverythingInFilesStatesAndCopies)
     cloud->Clear();
     cloud->SetPointSize(1.0f);
     EXPECT_EQ(cloud->GetSelectionCount(), 0);
-    EXPECT_EQ(cloud->MakeIterator(), nullptr);
+    EXPECT_FALSE(cloud->MakeIterator()->NextPoint());
     EXPECT_EQ(QXLoadObjectState(cloud, state.get()), 0);
     expectAll(*cloud);
     context->DestroyObject(material);
+    context->DestroyObject(cloud->GetSelection(0)->GetMaterial());
     EXPECT_EQ(cloud->GetMaterial(), nullptr);
     EXPECT_EQ(cloud->GetSelection(0)->GetMaterial(), nullptr);
+}
+
+TEST_F(PointCloud, NewPointsTakeOverTheValuesOfAttributes)
+{
+    BuildLine(100);
+    const int heat = cloud->AddAttribute({CloudAttributeKind::Float, "Heat", 0, 0});
+    cloud->EnableAttribute(heat, true);
+    cloud->SetAttributeFloat(98, heat, 36.6f);
+    cloud->Clear();
+    const std::unique_ptr<QXChunk> state = QXSaveObjectState(cloud, WholeState); // of no point
+    BuildLine(100);
+    EXPECT_EQ(cloud->GetAttributeFloat(98, heat), 36.6f);
+    EXPECT_EQ(QXLoadObjectState(cloud, state.get()), 0);
+    EXPECT_EQ(cloud->GetPointCount(), 0);
+}
+
+TEST_F(PointCloud, TheUsualPrecisionFollowsFromTheSize)
+{
+    const std::vector<JxVec3> positions{{2e6f, 5e6f, 0.0f}, {2e6f + 10.0f, 5e6f + 20.0f, 30.0f}};
+    const JxVec3 usual = JxVec3{10.0f, 20.0f, 30.0f} * 5e-6f;
+    for (const JxVec3& given : {JxZeroVec3, JxVec3{0.5f, 0.0f, -1.0f}}) {
+        JxVec3 precision = given;
+        ASSERT_TRUE(cloud->BuildFromArrays(2, positions.data(), nullptr, nullptr, nullptr, precision));
+        EXPECT_EQ(precision, (JxVec3{given.x > 0.0f ? given.x : usual.x, usual.y, usual.z}));
+        ExpectNear(PlaceOf(*cloud, 1), positions[1]);
+    }
 }
 
 TEST_F(PointCloud, OldDescriptionsTellLess)
@@ -255,6 +291,10 @@ TEST_F(PointCloud, TakesPointsAndAttributesFromDataArrays)
     ASSERT_TRUE(cloud->CreateFromArray(texts, 0, 0, 0));
     EXPECT_EQ(PlaceOf(*cloud, 0), (JxVec3{1.0f, 3.0f, 2.0f}));
     ExpectNear(PlaceOf(*cloud, 1), {7.0f, 3.0f, 2.0f});
+    cloud->EnableAttribute(CloudAttributes::Values, true);
+    EXPECT_FALSE(cloud->LoadAttributesFromArray(CloudAttributes::Values, texts, 0, 0.0f, 1.0f));
+    EXPECT_NE(console.find("(expecting integers)"), std::string::npos);
+    EXPECT_EQ(cloud->GetPointValue(0), 0);
 
     QXDataArray* const integers =
         makeArray({QXColumnType::Integer}, [](QXChunk& chunk, int row) { chunk.PutInt(row); });
@@ -316,6 +356,11 @@ TEST_F(CloudTextFile, TheFirstLineTellsTheFormat)
         EXPECT_EQ(PlaceOf(*cloud, 1), (JxVec3{1.0f, 3.0f, 2.0f})) << tested.line;
         EXPECT_EQ(cloud->GetPointColor(1), tested.hasColors ? 0xFFF80000u : 0xFFFFFFFFu) << tested.line;
     }
+    // Each line stands for itself.
+    ASSERT_TRUE(Load("1 2 3 0.53\n\n4 5 6 7 8\n7 8\n9 9 9 9\n"));
+    EXPECT_EQ(cloud->GetPointCount(), 2);
+    ExpectNear(PlaceOf(*cloud, 1), {4.0f, 6.0f, 5.0f});
+    EXPECT_EQ(cloud->GetPointValue(1), 7);
     EXPECT_NE(console.find("scan.asc.desc, loading cloud in two steps"), std::string::npos);
     EXPECT_NE(console.find("Invalid Asc File:"), std::string::npos);
     EXPECT_FALSE(Load("1 2 3" + std::string(300, ' ') + "\n"));
@@ -331,6 +376,14 @@ TEST_F(CloudTextFile, ADescriptionPlacesThePoints)
     ExpectNear(PlaceOf(*cloud, 2), {42.0f, 8.0f, 6.0f});
     CloudIterator* const iterator = cloud->MakeIterator();
     ExpectNear(iterator->GetCellBoxInFileUnits().min, {0.0f, 0.0f, 0.0f});
+    // National coordinates; the scale mirrors.
+    ASSERT_TRUE(Load("512000.1 5412000.2 431.5\n512001.2 5412001.3 432.6\n",
+                     "Version 1\nPoints 2\nFormat 0\nPrecision (0.001,0.001,0.001)\n"
+                     "BoxMin (512000,5412000,431)\nBoxMax (512002,5412002,433)\n"
+                     "Translate (-512000,-5412000,-431.5)\nRescale -1\n"));
+    EXPECT_LT(JxLengthVec3(PlaceOf(*cloud, 0) - JxVec3{-0.1f, 0.0f, -0.2f}), 0.002f);
+    EXPECT_LT(JxLengthVec3(PlaceOf(*cloud, 1) - JxVec3{-1.2f, -1.1f, -1.3f}), 0.002f);
+    EXPECT_LT(cloud->GetTreeMemory(), 100);
     ASSERT_TRUE(Load("0 0 0\n10 10 10\n", "Version 1\nPoints 2\n"));
     EXPECT_EQ(PlaceOf(*cloud, 0), JxZeroVec3);
     ASSERT_TRUE(Load("nan 0 0\n1 inf 1\n1 1 1\n"));

@@ -4,6 +4,7 @@
 #include "behavior/scenes/QXLevel.h"
 #include "entities/RQXCamera.h"
 #include "entities/RQXLight.h"
+#include "entities/pointcloud/RQX3dPointCloud.h"
 #include "entities/sprites/RQX2dEntity.h"
 #include "entities/sprites/RQXSprite3D.h"
 #include "geometry/material/RQXTexture.h"
@@ -455,6 +456,15 @@ TEST_F(RenderContextTest, PicksTheNearestUnderThePoint)
     EXPECT_EQ(view->PickAt({148.0f, 26.0f}), aside);
     EXPECT_EQ(view->PickAt({5.0f, 5.0f}, &picked), nullptr);
     EXPECT_EQ(picked.hit.entity, nullptr);
+
+    // A row of poles has a box without width, but its points are found from a distance.
+    auto* const poles = Create<RQX3dPointCloud>(QXClassIds::PointCloud);
+    constexpr JxVec3 places[] = {{-5.0f, -4.0f, 10.0f}, {5.0f, -4.0f, 10.0f}};
+    JxVec3 precision;
+    poles->BuildFromArrays(2, places, nullptr, nullptr, nullptr, precision);
+    poles->SetPickTolerance(0.5f);
+    level->AddObject(poles);
+    EXPECT_EQ(view->PickAt({51.0f, 92.0f}), poles);
 
     // The window moves in its parent, and the picture with it.
     view->ResizeWindow(100, 0, 200, 100);
