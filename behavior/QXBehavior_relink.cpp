@@ -85,6 +85,8 @@ void QXBehavior::RelinkGraph()
             behavior->owner = owner;
         behavior->flags &= ~QXBehaviorFlags::RelinkAfterLoad;
         behavior->Relink();
+        // A block finds its prototype before it has a parent to tell of this.
+        flags |= behavior->flags & QXBehaviorFlags::FromPrototype;
     }
     SortSubBehaviors();
     for (QXParameterOperation* operation : graph->operations) {

@@ -156,6 +156,12 @@ void QXBehavior::SaveToFile(QXChunk& chunk, const QXSceneFile& file) const
     std::uint32_t word = flags & ~QXBehaviorFlags::NeverSaved;
     if ((flags & QXBehaviorFlags::BuildingBlock) == 0)
         word &= ~QXBehaviorFlags::FromPrototype;
+    // What lies in a graph is relinked with it, and a script by itself; whatever the file has without its
+    // graph has to ask for it.
+    const QXBehavior* const graphAround = GetParent();
+    if ((flags & QXBehaviorFlags::Script) == 0 &&
+        (graphAround == nullptr || file.FindFileIndex(graphAround->GetId()) < 0))
+        word |= QXBehaviorFlags::RelinkAfterLoad;
     if (priority != 0)
         word |= QXBehaviorFlags::HasPriorityWord;
     if (compatibleClass != QXClassIds::BeObject)
@@ -196,13 +202,7 @@ void QXBehavior::SaveToFile(QXChunk& chunk, const QXSceneFile& file) const
     save(inputs, InputList);
     save(outputs, OutputList);
 
-    // An object file carries the behaviour's place in the current scene along.
-    const QXScene* scene = !file.HoldsSceneOrLevel() ? GetContext()->GetCurrentScene() : nullptr;
-    if (const QXSceneEntry* entry = scene != nullptr ? scene->FindEntry(this) : nullptr) {
-        chunk.BeginSection(SceneFlagsSection);
-        chunk.PutDword(entry->initialState != nullptr ? entry->flags | QXSceneEntryFlags::CaptureStateNow
-                                                      : entry->flags);
-    }
+    SaveSceneFlags(chunk, file, SceneFlagsSection);
 }
 
 void QXBehavior::SaveNestedStates(QXChunk& chunk, std::uint32_t saveFlags) const
@@ -362,7 +362,11 @@ void QXBehavior::LoadNestedStates(QXChunk& chunk)
         for (int count = chunk.FetchCount(LeastWords); count > 0; --count) {
             QXObject* object = chunk.FetchObject(GetContext());
             const std::unique_ptr<QXChunk> state = chunk.FetchNestedChunk();
-            if (QXObjectDerivesFrom(object, classId) && state != nullptr)
+            // Somebody else's object may have got the id meanwhile.
+            const bool isOwnPart = classId == QXClassIds::Behavior
+                                       ? graph != nullptr && Holds(graph->subBehaviors, object)
+                                       : Holds(localParams, object);
+            if (object != nullptr && isOwnPart && state != nullptr)
                 QXLoadObjectState(object, state.get());
         }
     }

@@ -222,6 +222,7 @@ void QXParameterManager::TypesChanged()
 {
     relatedTypesBuilt = false;
     registeredListUpToDate = false;
+    ++operationsStamp;
 }
 
 /// The plug-in that is being started, or whose manager hears an event at this moment.

@@ -113,6 +113,8 @@ public:
                                               const QXGuid& in1Type, const QXGuid& in2Type) const;
     QXResult UnregisterOperation(int index);
     void ClearOperations();
+    /// Another number whenever operations or the types they go by have changed.
+    std::uint32_t GetOperationsStamp() const { return operationsStamp; }
 
 private:
     void RegisterDefaultTypes();
@@ -127,6 +129,7 @@ private:
     void LoadUserType(QXChunk& chunk, std::uint32_t kind);
 
     bool registeredListUpToDate = false;
+    std::uint32_t operationsStamp = 1;
     JxArray<std::unique_ptr<QXParameterTypeRecord>> types;  ///< slots of unregistered types are empty
     JxArray<std::unique_ptr<QXOperationRecord>> operations; ///< the same
     JxHashMap<QXGuid, int> typeIndexes;

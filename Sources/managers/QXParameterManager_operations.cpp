@@ -56,6 +56,7 @@ void QXParameterManager::RegisterOperationFunction(const QXGuid& operation, cons
                                                    const QXGuid& outType, const QXGuid& in1Type,
                                                    const QXGuid& in2Type, QXOperationFunction function)
 {
+    ++operationsStamp;
     int index = FindOperationIndex(operation);
     if (index < 0) {
         index = 0;
@@ -135,6 +136,7 @@ QXResult QXParameterManager::UnregisterOperation(int index)
         return QXResults::InvalidOperation;
     operationIndexes.Remove(operations[index]->guid);
     operations[index].reset();
+    ++operationsStamp;
     return QXResults::Ok;
 }
 
@@ -142,4 +144,5 @@ void QXParameterManager::ClearOperations()
 {
     operations.Free();
     operationIndexes.Clear();
+    ++operationsStamp;
 }

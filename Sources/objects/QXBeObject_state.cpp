@@ -80,14 +80,8 @@ std::unique_ptr<QXChunk> QXBeObject::SaveState(QXSceneFile* file, std::uint32_t 
     }
     SaveAttributes(*chunk, file, flags);
 
-    // An object file carries the object's place in the current scene along.
-    const QXScene* scene =
-        file != nullptr && !file->HoldsSceneOrLevel() ? GetContext()->GetCurrentScene() : nullptr;
-    if (const QXSceneEntry* entry = scene != nullptr ? scene->FindEntry(this) : nullptr) {
-        chunk->BeginSection(SceneFlagsSection);
-        chunk->PutDword(entry->initialState != nullptr ? entry->flags | QXSceneEntryFlags::CaptureStateNow
-                                                       : entry->flags);
-    }
+    if (file != nullptr)
+        SaveSceneFlags(*chunk, *file, SceneFlagsSection);
     if (ClassId() == QXClassIds::BeObject)
         chunk->Finish();
     else
@@ -223,7 +217,9 @@ void QXBeObject::LoadAttributes(QXChunk& chunk, QXSceneFile* file)
     const QXAttributeManager* attributeManager = GetContext()->GetAttributeManager();
     for (int i = 0; i < count; ++i) {
         const int type = chunk.FetchInt();
-        QXObject* stored = GetContext()->GetObject(parameters[i]);
+        // An id that a state has kept may be somebody else's by now: what is missing gets a parameter of its
+        // own.
+        QXObject* stored = file != nullptr ? GetContext()->GetObject(parameters[i]) : nullptr;
         SetAttribute(type, QXObjectDerivesFrom(stored, QXClassIds::Parameter) ? stored->GetId() : 0);
         if (file != nullptr || (attributeManager->GetAttributeFlags(type) & FixedValue) == FixedValue)
             continue;

@@ -1,8 +1,9 @@
 #include "Sources/objects/QXSceneObject.h"
 
 #include "Sources/QXEngineContext.h"
-#include "Sources/managers/QXAttributeManager.h"
+#include "Sources/files/QXFile.h"
 #include "Sources/managers/QXObjectHold.h"
+#include "Sources/managers/QXObjectManager.h"
 #include "Sources/objects/QXBeObject.h"
 #include "Sources/objects/QXClassRegistry.h"
 #include "behavior/scenes/QXScene.h"
@@ -119,4 +120,20 @@ void QXSceneObject::KeepSceneBits(const JxBitSet& sceneIndexes)
         if (!sceneIndexes.TestBit(i))
             scenes.ClearBit(i);
     }
+}
+
+void QXSceneObject::SaveSceneFlags(QXChunk& chunk, const QXSceneFile& file, std::uint32_t section) const
+{
+    if (file.HoldsSceneOrLevel())
+        return;
+    const QXScene* const scene = GetContext()->GetCurrentScene();
+    const QXSceneEntry* const entry = scene != nullptr ? scene->FindEntry(this) : nullptr;
+    std::uint32_t flags = 0;
+    if (entry != nullptr)
+        flags =
+            entry->initialState != nullptr ? entry->flags | QXSceneEntryFlags::CaptureStateNow : entry->flags;
+    else if (!GetContext()->GetObjectManager()->FindSceneEntryFlags(this, flags))
+        return;
+    chunk.BeginSection(section);
+    chunk.PutDword(flags);
 }

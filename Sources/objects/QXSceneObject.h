@@ -37,6 +37,10 @@ protected:
     virtual void EnterScene(QXScene* scene, bool withDependencies);
     virtual void ExitScene(QXScene* scene, bool withDependencies);
 
+    /// An object file carries the object's place in the current scene along, or the one that it is to get in
+    /// the scene that it joins.
+    void SaveSceneFlags(QXChunk& chunk, const QXSceneFile& file, std::uint32_t section) const;
+
 private:
     JxBitSet scenes;
 };

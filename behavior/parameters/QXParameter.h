@@ -57,6 +57,8 @@ public:
     const QXParameterTypeRecord* GetType() const { return type; }
     int GetTypeIndex() const;
     QXGuid GetTypeGuid() const;
+    /// That of the parameter whose state this is.
+    static QXGuid TypeOfState(QXChunk& state);
     QXClassId GetTypeClassId() const;
     int GetDataSize() const { return size; }
     bool IsCompatibleWith(const QXParameter* other) const;

@@ -166,15 +166,21 @@ void QXParameterOperation::Reconstruct()
         GiveStandardName(*out, OutputName);
     }
 
-    const QXGuid firstType = TypeOf(first);
-    const QXGuid secondType = TypeOf(second);
-    const QXGuid outType = TypeOf(out);
+    ChooseFunction({TypeOf(first), TypeOf(second), TypeOf(out)});
+}
+
+void QXParameterOperation::ChooseFunction(const Types& types)
+{
+    const QXParameterManager* manager = GetContext()->GetParameterManager();
+    const auto& [firstType, secondType, outType] = types;
     function = manager->FindOperationFunction(operation, outType, firstType, secondType);
     swapped = false;
     if (function == nullptr) {
         function = manager->FindOperationFunction(operation, outType, secondType, firstType);
         swapped = function != nullptr;
     }
+    chosenFor = types;
+    chosenFrom = manager->GetOperationsStamp();
 }
 
 QXResult QXParameterOperation::DoOperation()
@@ -188,6 +194,10 @@ QXResult QXParameterOperation::DoOperation()
     QXParameterIn* first = GetFirstInput();
     QXParameterIn* second = GetSecondInput();
     QXParameterOut* out = GetOutput();
+    // Parameters may have been destroyed or have got another type, and the function's plug-in may be gone.
+    const Types types = {TypeOf(first), TypeOf(second), TypeOf(out)};
+    if (types != chosenFor || chosenFrom != GetContext()->GetParameterManager()->GetOperationsStamp())
+        ChooseFunction(types);
     if (function == nullptr) {
         if (first != nullptr && out != nullptr)
             out->TakeValueFrom(first->FindValueSource(), true);
@@ -350,5 +360,7 @@ QXResult QXParameterOperation::CopyFrom(const QXObject& from, QXDependencyContex
     operation = source.operation;
     function = source.function;
     swapped = source.swapped;
+    chosenFor = source.chosenFor;
+    chosenFrom = source.chosenFrom;
     return QXResults::Ok;
 }

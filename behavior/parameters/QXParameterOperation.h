@@ -4,6 +4,8 @@
 #include "Sources/objects/QXObject.h"
 #include "mathlib/containers/QXGuid.h"
 
+#include <array>
+
 class QXParameterIn;
 class QXParameterOut;
 
@@ -41,12 +43,18 @@ public:
     void ForgetParameter(const QXObject* parameter);
 
 private:
+    using Types = std::array<QXGuid, 3>; ///< of the first input, the second input and the output
+
+    void ChooseFunction(const Types& types);
+
     QXObjectId firstInput = 0;
     QXObjectId secondInput = 0;
     QXObjectId output = 0;
     QXObjectId owner = 0;
     QXGuid operation{};
     QXOperationFunction function = nullptr;
+    Types chosenFor{};            ///< the types that the function was chosen for
+    std::uint32_t chosenFrom = 0; ///< the stamp of the operations that there were then
     bool swapped = false;
     bool running = false;
 };

@@ -419,11 +419,10 @@ void QXSaveLoadStruct(QXParameter* parameter, std::unique_ptr<QXChunk>& slot, bo
         return;
     for (int i = 0; i < count; ++i) {
         const std::unique_ptr<QXChunk> state = slot->FetchNestedChunk();
-        QXParameter* member = view.GetMember(i);
-        QXLoadObjectState(member, state.get());
-        // Users of the structure rely on the types that it declares.
-        if (member != nullptr && member->GetTypeGuid() != members->types[i])
-            member->ChangeTypeByGuid(members->types[i]);
+        // Users of the structure rely on the types that it declares. A state of another type could also hold
+        // a structure within a structure without end.
+        if (state != nullptr && QXParameter::TypeOfState(*state) == members->types[i])
+            QXLoadObjectState(view.GetMember(i), state.get());
     }
 }
 

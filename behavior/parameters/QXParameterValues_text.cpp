@@ -6,6 +6,7 @@
 #include "Sources/managers/QXParameterManager.h"
 #include "Sources/objects/QXObjectArrays.h"
 #include "behavior/parameters/QXParameter.h"
+#include "behavior/parameters/QXParameterTypes.h"
 #include "behavior/parameters/QXStructParameterView.h"
 #include "mathlib/math/JxBox.h"
 #include "mathlib/math/JxRect.h"
@@ -339,10 +340,12 @@ int QXStringText(QXParameter* parameter, char* buffer, bool parse)
 
 int QXEnumText(QXParameter* parameter, char* buffer, bool parse)
 {
+    QXParameterManager* const manager =
+        parameter != nullptr ? parameter->GetContext()->GetParameterManager() : nullptr;
+    if (manager != nullptr && parameter->GetTypeGuid() == QXParameterTypes::RegisteredParameter)
+        manager->RefreshRegisteredParameterEnum();
     const QXValueList* entries =
-        parameter != nullptr
-            ? parameter->GetContext()->GetParameterManager()->GetEnumDescription(parameter->GetTypeIndex())
-            : nullptr;
+        manager != nullptr ? manager->GetEnumDescription(parameter->GetTypeIndex()) : nullptr;
     if (entries == nullptr)
         return QXIntegerText(parameter, buffer, parse);
     // Values and texts without an entry stay numbers.

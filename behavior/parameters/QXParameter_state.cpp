@@ -102,6 +102,11 @@ void QXParameter::SaveValue(QXChunk& chunk)
     }
 }
 
+QXGuid QXParameter::TypeOfState(QXChunk& state)
+{
+    return state.FindSection(TypeSection) ? QXCurrentParameterType(state.FetchGuid()) : QXGuid{};
+}
+
 QXResult QXParameter::LoadState(QXChunk* chunk, QXSceneFile* file)
 {
     constexpr std::uint32_t KeptFlags = 0xF0BFFFFF;

@@ -296,11 +296,12 @@ void QXDataArray::DropPendingDeletions()
 {
     if (IsMarkedForDeletion())
         return;
-    ForEachCell(QXColumnType::Parameter, [&](QXArrayCell& cell, const QXArrayColumn&) {
+    ForEachCell(QXColumnType::Parameter, [&](QXArrayCell& cell, const QXArrayColumn& column) {
         QXParameter* parameter = GetParameter(cell);
         if (parameter == nullptr || !parameter->IsMarkedForDeletion())
             return;
-        QXParameter* replacement = MakeParameter(parameter->GetTypeGuid());
+        // The deletion may have taken the type away along with what the value owned.
+        QXParameter* replacement = MakeParameter(column.parameterType);
         replacement->TakeValueFrom(parameter);
         cell.objectId = replacement->GetId();
     });

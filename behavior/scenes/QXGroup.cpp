@@ -38,11 +38,39 @@ QXClassId QXGroup::ClassId() const
     return QXClassIds::Group;
 }
 
+void QXGroup::ListAll(JxArray<QXBeObject*>& list, JxHashMap<const QXGroup*, bool>& listed, GroupPlace place)
+{
+    if (listed.Contains(this))
+        return;
+    listed.Insert(this, true);
+    if (place == GroupPlace::BeforeMembers)
+        list.PushBack(this);
+    for (QXBeObject* member : members) {
+        if (QXObjectDerivesFrom(member, QXClassIds::Group))
+            static_cast<QXGroup*>(member)->ListAll(list, listed, place);
+        else
+            list.PushBack(member);
+    }
+    if (place == GroupPlace::BehindMembers)
+        list.PushBack(this);
+}
+
+JxArray<QXBeObject*> QXGroup::ListAll(GroupPlace place)
+{
+    JxArray<QXBeObject*> list;
+    JxHashMap<const QXGroup*, bool> listed;
+    ListAll(list, listed, place);
+    return list;
+}
+
 void QXGroup::SetVisibility(std::uint32_t mode)
 {
-    QXObject::SetVisibility(mode);
-    for (QXBeObject* member : members)
-        member->SetVisibility(mode);
+    for (QXBeObject* object : ListAll(GroupPlace::BeforeMembers)) {
+        if (QXObjectDerivesFrom(object, QXClassIds::Group))
+            object->QXObject::SetVisibility(mode);
+        else
+            object->SetVisibility(mode);
+    }
 }
 
 int QXGroup::GetHideSupport() const
@@ -50,22 +78,12 @@ int QXGroup::GetHideSupport() const
     return 1;
 }
 
-bool QXGroup::HoldsThisGroup(const QXObject* object) const
-{
-    if (object == this)
-        return true;
-    if (!QXObjectDerivesFrom(object, QXClassIds::Group))
-        return false;
-    for (const QXBeObject* member : static_cast<const QXGroup*>(object)->members) {
-        if (member != object && HoldsThisGroup(member))
-            return true;
-    }
-    return false;
-}
-
 QXResult QXGroup::AddObject(QXObject* object)
 {
-    if (!QXObjectDerivesFrom(object, QXClassIds::BeObject) || HoldsThisGroup(object))
+    if (!QXObjectDerivesFrom(object, QXClassIds::BeObject))
+        return QXResults::InvalidParameter;
+    const bool isGroup = QXObjectDerivesFrom(object, QXClassIds::Group);
+    if (isGroup && static_cast<QXGroup*>(object)->ListAll(GroupPlace::BeforeMembers).Contains(this))
         return QXResults::InvalidParameter;
     auto* member = static_cast<QXBeObject*>(object);
     if (member->IsInGroup(this))
@@ -89,16 +107,20 @@ QXBeObject* QXGroup::GetObject(int index) const
 
 void QXGroup::EnterScene(QXScene* scene, bool withDependencies)
 {
-    QXBeObject::EnterScene(scene, withDependencies);
-    if (withDependencies)
-        QXForEachLiving(members, [scene](QXBeObject* member) { member->JoinScene(scene, true); });
+    if (!withDependencies)
+        return QXBeObject::EnterScene(scene, false);
+    QXForEachLiving(ListAll(GroupPlace::BeforeMembers), [scene](QXBeObject* object) {
+        object->JoinScene(scene, !QXObjectDerivesFrom(object, QXClassIds::Group));
+    });
 }
 
 void QXGroup::ExitScene(QXScene* scene, bool withDependencies)
 {
-    if (withDependencies)
-        QXForEachLiving(members, [scene](QXBeObject* member) { member->LeaveScene(scene, true); });
-    QXBeObject::ExitScene(scene, withDependencies);
+    if (!withDependencies)
+        return QXBeObject::ExitScene(scene, false);
+    QXForEachLiving(ListAll(GroupPlace::BehindMembers), [scene](QXBeObject* object) {
+        object->LeaveScene(scene, !QXObjectDerivesFrom(object, QXClassIds::Group));
+    });
 }
 
 void QXGroup::PrepareSave(QXSceneFile* file, std::uint32_t flags)

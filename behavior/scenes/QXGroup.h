@@ -2,6 +2,7 @@
 
 #include "Sources/objects/QXBeObject.h"
 #include "mathlib/containers/JxArray.h"
+#include "mathlib/containers/JxHashMap.h"
 
 /// An ordered list of behavioural objects. Every member carries the group's bit. Groups may hold groups, but
 /// never in a ring.
@@ -37,8 +38,14 @@ private:
     void EnterScene(QXScene* scene, bool withDependencies) override;
     void ExitScene(QXScene* scene, bool withDependencies) override;
 
-    /// Whether the object is this group or, at any depth, a group that holds it.
-    bool HoldsThisGroup(const QXObject* object) const;
+    enum class GroupPlace
+    {
+        BeforeMembers,
+        BehindMembers,
+    };
+    /// This group and all below it. Groups that several others share are walked and listed once.
+    JxArray<QXBeObject*> ListAll(GroupPlace place);
+    void ListAll(JxArray<QXBeObject*>& list, JxHashMap<const QXGroup*, bool>& listed, GroupPlace place);
     /// Adds the loaded members that may be members.
     void CheckMembers();
 

@@ -75,6 +75,12 @@ TEST_F(QXBeObjectTest, RestoresItsAttributesFromACapture)
     EXPECT_TRUE(object->HasAttribute(tag));
     EXPECT_EQ(object->GetAttributeParameter(tag), nullptr);
 
+    // The parameters that the state names by their ids may belong to somebody else.
+    auto* other = Create<QXBeObject>(QXClassIds::BeObject);
+    EXPECT_EQ(QXLoadObjectState(other, state.get()), 0);
+    EXPECT_EQ(ValueOf(other, weight), 7);
+    EXPECT_NE(other->GetAttributeParameter(weight), object->GetAttributeParameter(weight));
+
     EXPECT_FALSE(object->SetAttribute(weight));
     EXPECT_FALSE(object->SetAttribute(1000));
     const int levelsOnly = attributes->RegisterAttributeType("Level", QXGuid{}, QXClassIds::Level, 0);

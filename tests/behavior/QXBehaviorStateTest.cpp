@@ -168,6 +168,25 @@ TEST_F(QXBehaviorStateTest, ScriptsComeBackFromFiles)
     EXPECT_EQ(context->CountObjectsOfClass(QXClassIds::BehaviorLink), 0);
 }
 
+TEST_F(QXBehaviorStateTest, GraphsWorkWithoutTheScriptTheyCameWith)
+{
+    const TempFolder folder;
+    ASSERT_EQ(SaveObjects(folder.File("script.zko"), {Build()}), 0);
+    const QXObject* saved = nullptr;
+    for (const char* file : {"script.zko", "graph.zko"}) {
+        MakeContext();
+        RegisterAddition();
+        SceneFileReader(folder.File(file)).LoadInto(*context);
+        saved = context->FindObjectByName("Inner", QXClassIds::Behavior);
+        ASSERT_NE(saved, nullptr);
+        ASSERT_EQ(SaveObjects(folder.File("graph.zko"), {const_cast<QXObject*>(saved)}), 0);
+    }
+    const QXBehavior* block = static_cast<const QXBehavior*>(saved)->GetGraph()->subBehaviors[0];
+    EXPECT_EQ(block->GetInput(0)->GetBehavior(), block);
+    EXPECT_EQ(block->GetParent(), saved);
+    EXPECT_EQ(block->FetchInputParam(0)->GetOwner(), block);
+}
+
 TEST_F(QXBehaviorStateTest, CapturedStatesBringLocalValuesBack)
 {
     const QXBeObject* owner = Build();
@@ -179,6 +198,13 @@ TEST_F(QXBehaviorStateTest, CapturedStatesBringLocalValuesBack)
     ASSERT_EQ(QXLoadObjectState(script, state.get()), 0);
     Expect(owner);
     EXPECT_EQ(heard, (std::vector<int>{14, 14})); // both blocks read their state
+
+    // What the state names by its id may belong to somebody else.
+    script->WriteLocalParam(0, &changed);
+    EXPECT_EQ(QXLoadObjectState(MakeGraph(), state.get()), 0);
+    float value = 0.0f;
+    script->ReadLocalParam(0, &value);
+    EXPECT_EQ(value, changed);
 }
 
 TEST_F(QXBehaviorStateTest, CopiesActForTheCopiedOwnerOrForNobody)

@@ -3,6 +3,7 @@
 #include "Sources/files/QXChunk.h"
 #include "Sources/objects/QXDependencyContext.h"
 #include "Sources/objects/QXObjectState.h"
+#include "behavior/scenes/QXScene.h"
 #include "tests/support/EngineTest.h"
 
 #include <algorithm>
@@ -82,6 +83,29 @@ TEST_F(QXGroupTest, RefusesRingsOfAnyLength)
     EXPECT_EQ(a->GetObjectCount(), 0);
     c->SetVisibility(0);
     EXPECT_FALSE(a->IsShown());
+}
+
+TEST_F(QXGroupTest, SharedMembersAreWalkedOnce)
+{
+    auto* object = Create<QXBeObject>(QXClassIds::BeObject);
+    QXGroup* below[] = {Group(), Group()};
+    for (QXGroup* group : below)
+        group->AddObject(object);
+    // Each pair doubles the number of ways down.
+    for (int i = 0; i < 50; ++i) {
+        QXGroup* const pair[] = {Group(), Group()};
+        for (QXGroup* group : pair)
+            for (QXGroup* member : below)
+                ASSERT_EQ(group->AddObject(member), 0);
+        std::ranges::copy(pair, below);
+    }
+    below[0]->SetVisibility(0);
+    EXPECT_FALSE(object->IsShown());
+    auto* scene = Create<QXScene>(QXClassIds::Scene);
+    below[0]->JoinScene(scene, true);
+    EXPECT_TRUE(object->BelongsToScene(scene));
+    below[0]->LeaveScene(scene, true);
+    EXPECT_FALSE(object->BelongsToScene(scene));
 }
 
 TEST_F(QXGroupTest, CopiesItsMembersWhenAsked)

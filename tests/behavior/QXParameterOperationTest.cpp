@@ -90,3 +90,22 @@ TEST_F(QXParameterOperationTest, UnknownOperationsPassTheFirstInputOn)
     EXPECT_EQ(operation->DoOperation(), -24);
     EXPECT_EQ(ValueOf(out), 4);
 }
+
+TEST_F(QXParameterOperationTest, FunctionsAreCalledForTheTypesTheyAreMadeForAlone)
+{
+    context->GetParameterManager()->RegisterOperationFunction(Minus, "Minus", Types::Integer, Types::Integer,
+                                                              Types::Integer, Subtract);
+    QXParameterIn* first = MakeIn(Types::Integer, Make(Types::Integer, "4"));
+    QXParameterIn* second = MakeIn(Types::Integer, Make(Types::Integer, "1"));
+    QXParameterOut* out = MakeOut(Types::Integer);
+    QXParameterOperation* operation = MakeOperation(first, second, out);
+    EXPECT_EQ(operation->DoOperation(), 0);
+
+    out->ChangeTypeByGuid(Types::Vector);
+    EXPECT_EQ(operation->DoOperation(), -24);
+    out->ChangeTypeByGuid(Types::Integer);
+    EXPECT_EQ(operation->DoOperation(), 0);
+    context->GetParameterManager()->UnregisterOperation(
+        context->GetParameterManager()->FindOperationIndex(Minus));
+    EXPECT_EQ(operation->DoOperation(), -24);
+}

@@ -124,6 +124,9 @@ TEST_F(QXParameterTest, StateKeepsEveryKindOfValue)
     // A type is saved by what it is, since its index differs between contexts.
     QXParameter* type = Make(Types::RegisteredParameter, "Vector");
     EXPECT_EQ(TextOf(CopyByState(type)), "Vector");
+    context->GetParameterManager()->RegisterEnumType({77, 77}, "Weather", "Sun,Rain");
+    EXPECT_EQ(type->ParseValueText("Weather"), 0);
+    EXPECT_EQ(TextOf(type), "Weather");
 
     QXParameter* valueless = Make(Types::Vector, "1,2,3");
     valueless->AddObjectFlags(QXParameterFlags::ValueNotSaved);
