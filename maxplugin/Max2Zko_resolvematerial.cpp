@@ -108,7 +108,8 @@ std::vector<ResolvedMaterial> Max2Zko::ResolveLayers(Material* material, int fac
     return layers;
 }
 
-// The complement of a material's key stands for the lightmap that was made of it.
+// The complement of a material's key stands for the lightmap that was made of it. One that shows nothing but
+// its light has none.
 ResolvedMaterial Max2Zko::ResolveStandardMaterial(StandardMaterial& material, int channel) const
 {
     const GeSourceKey key = GeKeyOf(&material);
@@ -119,7 +120,8 @@ ResolvedMaterial Max2Zko::ResolveStandardMaterial(StandardMaterial& material, in
         if (ShowsChannel(material.Map(StandardMap::Diffuse), channel))
             return ShownBySlot(material, key, StandardMap::Diffuse);
         if (ShowsChannel(material.Map(StandardMap::SelfIllumination), channel))
-            return ShownBySlot(material, ~key, StandardMap::SelfIllumination);
+            return ShownBySlot(material, material.IsMapOn(StandardMap::Diffuse) ? ~key : key,
+                               StandardMap::SelfIllumination);
         return {};
     }
     // The files of the shader lie as the coordinates say.
