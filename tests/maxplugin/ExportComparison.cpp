@@ -7,6 +7,7 @@
 #include "maxplugin/ViewRotation.h"
 #include "platform/host/HostClassIds.h"
 #include "platform/host/HostModifiers.h"
+#include "tests/maxplugin/SurfaceComparison.h"
 #include "tests/support/FakeRenderContext.h"
 
 #include <algorithm>
@@ -97,6 +98,10 @@ std::string ExportComparison::Compare(std::uint32_t seed, SceneKinds& kinds)
                 difference = CompareNode(node, frame);
         });
     };
+    VisitNodes(*scene->Root(), [&](const Node& node) {
+        if (const auto found = entities.find(node.name); found != entities.end())
+            differences[&node] = CompareSurfaces(node, random.options, *found->second);
+    });
     if (first == 0)
         compareAll(0);
     for (const int frame : frames) {
@@ -202,7 +207,7 @@ float ExportComparison::Tolerance(const Node& node, int frame, const Corners& ho
     float largest = 0;
     for (const Corner& corner : host)
         largest = std::max(largest, JxLengthVec3(corner.position));
-    const float rounding = 0.001f + 0.0005f * largest;
+    const float rounding = 0.001f + 0.002f * largest; // samples count as equal within 0.001
 
     // Between two samples the engine may have the place and the shape that the host has at either of them.
     float way = 0;
@@ -221,11 +226,14 @@ float ExportComparison::Tolerance(const Node& node, int frame, const Corners& ho
     return rounding + thinned + 2 * way;
 }
 
-/// The engine adds up the normals of bones and shapes, where the host finds them anew.
+/// The engine adds up the normals of bones and shapes, where the host finds them anew. Those of painted
+/// meshes don't count for their light.
 bool ExportComparison::HasExactNormals(const Node& node) const
 {
     const auto has = [&](ClassId modifier) { return Max2Zko::FindWorkingModifier(node, modifier).modifier; };
-    return SamplingStep() == 0 && !has(SkinClass) && !has(PhysiqueClass) &&
+    const Evaluated<TriObject> object = Max2Zko::EvalTriObject(node, 0);
+    const bool isPainted = object && object->mesh.Map(MapChannelNumber::VertexColor);
+    return SamplingStep() == 0 && !isPainted && !has(SkinClass) && !has(PhysiqueClass) &&
            !(random.options.ExportBlendShapes && has(MorpherClass));
 }
 

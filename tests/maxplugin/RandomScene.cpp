@@ -3,11 +3,12 @@
 #include "maxplugin/Max2Zko.h"
 #include "platform/host/HostInterface.h"
 #include "platform/host/samples/SampleParts.h"
+#include "tests/maxplugin/RandomSurfaces.h"
 
 #include <algorithm>
 #include <cmath>
 #include <numeric>
-#include <random>
+#include <utility>
 
 const std::set<std::string> SceneKinds::NotRightYet = {
     // Meshes.
@@ -15,35 +16,6 @@ const std::set<std::string> SceneKinds::NotRightYet = {
 };
 
 namespace {
-
-class Dice
-{
-public:
-    explicit Dice(std::uint32_t seed) : random(seed) {}
-
-    /// For one part of the scene. However much that part draws, the others stay as they are.
-    Dice Fork() { return Dice(random()); }
-
-    float Between(float low, float high) { return std::uniform_real_distribution(low, high)(random); }
-    /// Both ends are possible.
-    int Number(int low, int high) { return std::uniform_int_distribution(low, high)(random); }
-    bool Chance(float part) { return Between(0, 1) < part; }
-    Point3 Point(float reach)
-    {
-        const float x = Between(-reach, reach);
-        const float y = Between(-reach, reach);
-        return {x, y, Between(-reach, reach)};
-    }
-    Point3 Direction() { return (Point(1) + Point3{0, 0, 1.1f}).Normalized(); }
-    Quat Turn()
-    {
-        const Point3 axis = Direction();
-        return Quat::FromAngleAxis(Between(-3, 3), axis);
-    }
-
-private:
-    std::mt19937 random;
-};
 
 /// Goes evenly from one time to another and rests before and afterwards.
 struct Course
@@ -84,6 +56,9 @@ public:
         Mesh& mesh = static_cast<TriObject&>(object).mesh;
         const std::vector<Face> faces = std::move(mesh.faces);
         mesh.faces.clear();
+        for (int channel = MapChannelNumber::VertexAlpha; channel < mesh.ChannelCount(); ++channel)
+            if (mesh.Map(channel))
+                Refine(mesh.MakeMap(channel).faces);
         for (const Face& face : faces) {
             Point3 middle;
             for (const std::uint32_t vertex : face.vertices)
@@ -99,14 +74,22 @@ public:
     }
     Interval ValidityAt(TimeValue) const override { return Interval::Forever(); }
     std::unique_ptr<Modifier> Clone(const Node*, Node*) const override { return std::make_unique<Refiner>(); }
+
+private:
+    static void Refine(std::vector<FaceCorners>& faces)
+    {
+        for (const FaceCorners& corners : std::exchange(faces, {}))
+            for (std::size_t i = 0; i < 3; ++i)
+                faces.push_back({corners[i], corners[(i + 1) % 3], corners[(i + 2) % 3]});
+    }
 };
 
 class SceneMaker
 {
 public:
-    SceneMaker(std::uint32_t seed, SceneKinds& kinds) : dice(seed), kinds(kinds)
+    SceneMaker(std::uint32_t seed, SceneKinds& kinds)
+        : made{std::make_unique<Scene>(), {}, false}, dice(seed), kinds(kinds), surfaces(*made.scene, kinds)
     {
-        made.scene = std::make_unique<Scene>();
         Dice first = dice.Fork();
         const int later = first.Number(1, 20);
         lastFrame = first.Number(6, 30);
@@ -159,6 +142,7 @@ private:
 
     Dice dice;
     SceneKinds& kinds;
+    RandomSurfaces surfaces;
     int firstFrame = 0;
     int lastFrame = 0;
     std::vector<Node*> nodes; ///< null for those that are left out
@@ -187,6 +171,8 @@ void SceneMaker::ChooseOptions(Dice from)
     const bool areAtRest = May(from, "blend shapes without animation", 0.2f);
     options.ExportBlendShapeAnims = options.ExportBlendShapes && !areAtRest;
     options.IncludeBlendShapesInMorphController = !May(from, "morphs without blend shapes", 0.3f);
+    options.forceAllUVs = May(from, "all coordinates", 0.3f);
+    options.shellMaterialExportBoth = May(from, "both parts of shells", 0.3f);
     options.unitIsMeter = May(from, "metres", 0.2f);
     if (May(from, "reduced keys", 0.2f)) {
         options.reduceRedondantKeys = true;
@@ -243,6 +229,8 @@ void SceneMaker::AddNode(Dice from)
     Stand(*node, from.Fork());
     if (kind < 0.6f) {
         node->name = "Mesh " + number;
+        if (May(object, "materials", 0.7f))
+            node->material = surfaces.MakeMaterial(object.Fork());
         node->object = MakeGeometry(*node, object);
     } else if (kind < 0.7f && kinds.Allow("cameras")) {
         node->name = "Camera " + number;
@@ -425,6 +413,7 @@ HostObject* SceneMaker::MakePatches(Dice from)
         patches.vectors.push_back(from.Point(4));
     patches.patches.push_back(patch);
     patches.BuildEdges();
+    surfaces.Paint(patches, from.Fork());
     auto* object = scene().Make<PatchObject>(std::move(patches));
     if (!kinds.Allow("waves"))
         return object;
@@ -451,12 +440,14 @@ HostObject* SceneMaker::MakeGeometry(Node& node, Dice from)
             node.offsetRotation = original->offsetRotation;
             node.offsetScale = original->offsetScale;
         }
+        node.userProperties = original->userProperties;
         return original->object;
     }
 
     if (May(from, "patches", 0.1f))
         return MakePatches(from.Fork());
 
+    surfaces.Paint(mesh, node, from.Fork());
     Dice looks = from.Fork();
     if (May(looks, "smoothing groups", 0.5f)) {
         for (Face& face : mesh.faces)

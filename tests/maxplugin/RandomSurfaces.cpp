@@ -1,0 +1,122 @@
+#include "tests/maxplugin/RandomSurfaces.h"
+
+#include "platform/host/HostClassIds.h"
+
+Material* RandomSurfaces::MakeMaterial(Dice from)
+{
+    const float kind = from.Between(0, 1);
+    Dice parts = from.Fork();
+    if (kind < 0.3f && kinds.Allow("materials of several parts"))
+        return MakeGroup(MultiMaterialClass, parts.Fork());
+    if (kind < 0.4f && kinds.Allow("layered materials"))
+        return MakeGroup(CompositeMaterialClass, parts.Fork());
+    if (kind < 0.6f && kinds.Allow("shell materials")) {
+        const bool isNested = May(parts, "shells around several parts", 0.5f);
+        Material* rendered =
+            isNested ? MakeGroup(MultiMaterialClass, parts.Fork()) : MakeStandard(parts.Fork(), false);
+        StandardMaterial* baked = MakeStandard(parts.Fork(), false);
+        if (May(parts, "baked light", 0.3f)) {
+            baked->SetMap(StandardMap::Diffuse, nullptr);
+            baked->SetMap(StandardMap::SelfIllumination, MakeImage(parts.Fork(), parts.Number(2, 3)));
+        }
+        return scene.Keep(MakeShellMaterial("Shell", rendered, baked, parts.Number(0, 1)));
+    }
+    return MakeStandard(parts.Fork(), true);
+}
+
+Material* RandomSurfaces::MakeGroup(ClassId classId, Dice from)
+{
+    auto* group = scene.Make<Material>(classId, "Group");
+    for (int count = from.Number(2, 3); count > 0; --count)
+        group->subMaterials.push_back(MakeStandard(from.Fork(), false));
+    return group;
+}
+
+/// Only what has one material for all its faces can have light on them: files have no place for more.
+StandardMaterial* RandomSurfaces::MakeStandard(Dice from, bool mayHaveLight)
+{
+    auto* material = scene.Make<StandardMaterial>("Material " + std::to_string(++materialCount));
+    const int further = from.Number(1, ImageChannels);
+    const int channel = kinds.Allow("images on further channels") ? further : 1;
+    if (May(from, "images", 0.8f))
+        material->SetMap(StandardMap::Diffuse, MakeImage(from.Fork(), channel));
+    if (mayHaveLight && May(from, "lightmaps", 0.3f))
+        material->SetMap(StandardMap::SelfIllumination, MakeImage(from.Fork(), channel == 2 ? 3 : 2));
+    const float transparency = from.Between(0.1f, 0.9f);
+    if (May(from, "glass", 0.3f))
+        material->transparency = transparency;
+    return material;
+}
+
+BitmapTexture* RandomSurfaces::MakeImage(Dice from, int mapChannel)
+{
+    auto* image = scene.Make<BitmapTexture>();
+    image->file.name = "Image " + std::to_string(++imageCount) + ".bmp";
+    image->mapChannel = mapChannel;
+    if (May(from, "tiled images", 0.5f)) {
+        image->uTiling = from.Between(1, 4);
+        image->vTiling = from.Between(1, 4);
+        image->uOffset = from.Between(-1, 1);
+        image->vOffset = from.Between(-1, 1);
+    }
+    if (May(from, "cropped images", 0.2f))
+        image->blocks[1] = {{{0, from.Between(0, 0.5f)},
+                             {1, from.Between(0, 0.5f)},
+                             {2, from.Between(0.1f, 0.5f)},
+                             {3, from.Between(0.1f, 0.5f)},
+                             {6, 1}}};
+    return image;
+}
+
+namespace {
+/// Some vertices, of which each face has any.
+MapChannel MakeMap(const Mesh& mesh, Dice from)
+{
+    MapChannel map;
+    const int count = from.Number(3, 12);
+    for (int i = 0; i < count; ++i)
+        map.vertices.push_back({from.Between(0, 1), from.Between(0, 1), from.Between(0, 1)});
+    for (int face = 0; face < mesh.FaceCount(); ++face) {
+        FaceCorners& corners = map.faces.emplace_back();
+        for (std::uint32_t& corner : corners)
+            corner = static_cast<std::uint32_t>(from.Number(0, count - 1));
+    }
+    return map;
+}
+} // namespace
+
+void RandomSurfaces::Paint(Mesh& mesh, Node& node, Dice from)
+{
+    for (Face& face : mesh.faces)
+        face.materialId = from.Number(0, 5);
+    for (int channel = 1; channel <= ImageChannels; ++channel) {
+        Dice map = from.Fork();
+        mesh.MakeMap(channel) = May(map, "missing coordinates", 0.2f) ? MapChannel() : MakeMap(mesh, map);
+    }
+    Dice colors = from.Fork();
+    if (May(colors, "vertex colours", 0.2f)) {
+        mesh.MakeMap(MapChannelNumber::VertexColor) = MakeMap(mesh, colors.Fork());
+        if (May(colors, "vertex alpha", 0.5f))
+            mesh.MakeMap(MapChannelNumber::VertexAlpha) = MakeMap(mesh, colors.Fork());
+    }
+    if (May(colors, "numbers for each corner", 0.2f)) {
+        mesh.MakeMap(ImageChannels + 1) = MakeMap(mesh, colors.Fork());
+        node.userProperties["MapChannel:" + std::to_string(ImageChannels + 1)] = "Wind float xyz";
+    }
+}
+
+void RandomSurfaces::Paint(PatchMesh& patches, Dice from)
+{
+    for (Patch& patch : patches.patches)
+        patch.materialId = from.Number(0, 2);
+    for (int channel = 1; channel <= ImageChannels; ++channel) {
+        Dice map = from.Fork();
+        if (May(map, "missing coordinates", 0.2f))
+            continue;
+        PatchMapChannel& made = patches.MakeMap(channel);
+        for (int i = 0; i < 6; ++i)
+            made.vertices.push_back({map.Between(0, 1), map.Between(0, 1), 0});
+        for (std::size_t i = 0; i < patches.patches.size(); ++i)
+            made.patches.push_back({map.Number(0, 5), map.Number(0, 5), map.Number(0, 5), map.Number(0, 5)});
+    }
+}
