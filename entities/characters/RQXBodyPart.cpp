@@ -157,7 +157,11 @@ void RQXBodyPart::FetchOwner(QXChunk& chunk)
 void RQXBodyPart::FetchOldLimits(QXChunk& chunk)
 {
     constexpr std::uint32_t flagOfTruth[] = {0x80000000, 0x1, 0x2, 0, 0x10, 0x20, 0, 0x100, 0x200};
-    chunk.SkipWords(1);
+    constexpr std::uint32_t blockSize = 72;
+    if (chunk.FetchDword() != blockSize) {
+        chunk.MarkDamaged();
+        return;
+    }
     std::uint32_t flags = 0;
     for (const std::uint32_t flag : flagOfTruth) {
         if (chunk.FetchDword() != 0)

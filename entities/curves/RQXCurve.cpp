@@ -30,8 +30,24 @@ void RQXCurve::ShapeChanged()
     InvalidateBox();
 }
 
+/// Points that hang on something else, or stay where they are, move against the curve without a word to it.
+void RQXCurve::NoticeMovedPoints()
+{
+    const auto hasMoved = [this](const QXObject* object) {
+        const auto& point = static_cast<const RQXCurvePoint&>(*object);
+        if (point.GetParentEntity() == this && (point.GetRenderFlags() & QX3dRenderFlags::IgnoresParent) == 0)
+            return false;
+        JxVec3 place;
+        point.GetLocation(place, this);
+        return place != point.position;
+    };
+    if (HasObjectFlags(QXObjectFlags::UpToDate) && std::any_of(points.begin(), points.end(), hasMoved))
+        ShapeChanged();
+}
+
 void RQXCurve::Update()
 {
+    NoticeMovedPoints();
     if (!HasObjectFlags(QXObjectFlags::UpToDate))
         Recompute();
 }
@@ -276,6 +292,8 @@ QXResult RQXCurve::InsertPoint(const RQXCurvePoint* before, RQXCurvePoint* point
         return QXResults::InvalidParameter;
     if (points.Contains(point))
         return QXResults::AlreadyPresent;
+    if (RQXCurve* const former = point->GetOwnerCurve())
+        former->RemovePoint(point);
     const int index = IndexOf(before);
     points.Insert(index >= 0 ? index : points.Count(), point);
     point->SetOwnerCurve(this);

@@ -28,7 +28,6 @@ public:
     QXResult CollectDependencies(QXDependencyContext& walk, bool nested) override;
     QXResult RemapReferences(QXDependencyContext& walk) override;
     QXResult CopyFrom(const QXObject& source, QXDependencyContext& walk) override;
-    bool Draw(QXRenderContext* renderContext, std::uint32_t drawFlags) override;
     void RecomputeBox(bool world = true) override;
 
     virtual float GetCurveLength();
@@ -56,8 +55,8 @@ public:
 
     /// -1 for a point that isn't on the curve.
     virtual QXResult RemovePoint(RQXCurvePoint* point);
-    /// In front of another point, or behind the last one when that isn't on the curve. The point becomes a
-    /// child of the curve and stays where it is; -17 when it is on the curve already.
+    /// In front of another point, or behind the last one when that isn't on the curve. The point leaves its
+    /// former curve, becomes a child of this one and stays where it is; -17 when it is on the curve already.
     virtual QXResult InsertPoint(const RQXCurvePoint* before, RQXCurvePoint* point);
     virtual QXResult AddPoint(RQXCurvePoint* point);
     virtual int PointCount() const;
@@ -80,6 +79,9 @@ public:
     /// For the points: all that follows from the shape is out of date.
     void ShapeChanged();
 
+protected:
+    bool FindShapeBox(JxBox& box) override;
+
 private:
     int IndexOf(const RQXCurvePoint* point) const;
     const RQXCurvePoint* Neighbour(int index) const;
@@ -87,6 +89,7 @@ private:
     int SegmentsOfPoints() const;
     CurveSegment SegmentAt(int index) const;
 
+    void NoticeMovedPoints();
     void ComputeShape();
     void ComputeTangents(int index, JxVec3& in, JxVec3& out) const;
     void FitPoints();

@@ -49,10 +49,10 @@ void RQXCurve::SetVisibility(std::uint32_t mode)
     RefreshLineMesh();
 }
 
-bool RQXCurve::Draw(QXRenderContext* renderContext, std::uint32_t drawFlags)
+bool RQXCurve::FindShapeBox(JxBox& box)
 {
     RefreshLineMesh();
-    return RQX3dEntity::Draw(renderContext, drawFlags);
+    return RQX3dEntity::FindShapeBox(box);
 }
 
 void RQXCurve::RecomputeBox(bool world)
@@ -81,6 +81,7 @@ QXResult RQXCurve::RefreshLineMesh()
 {
     if (isLoading || !IsShown())
         return QXResults::Ok;
+    NoticeMovedPoints();
     if (!HasObjectFlags(QXObjectFlags::UpToDate))
         ComputeShape();
     if (GetActiveMesh() == nullptr)
@@ -100,7 +101,7 @@ int RQXCurve::LinesOf(const CurveSegment& segment) const
     const auto all = static_cast<float>(std::min(segmentCount, MaxLines));
     const float lines = all * ((segment.endDistance - segment.startDistance) / length);
     // Also for lengths that aren't finite
-    return lines > 1.0f ? static_cast<int>(lines) : 1;
+    return lines > 1.0f ? static_cast<int>(std::min(lines, all)) : 1;
 }
 
 void RQXCurve::WriteLineMesh(QXMesh& mesh)

@@ -108,6 +108,13 @@ void RQXCurve::LoadPoints(QXChunk& chunk, bool destroysOthers)
         if (!loaded.Contains(const_cast<QXObject*>(point)))
             others.PushBack(point->GetId());
     }
+    for (QXObject* const object : loaded) {
+        auto& point = static_cast<RQXCurvePoint&>(*object);
+        if (point.owner != nullptr && point.owner != this) {
+            point.owner->RemovePoint(&point);
+            point.owner = this;
+        }
+    }
     points = loaded;
     if (destroysOthers && !others.IsEmpty())
         GetContext()->DestroyObjects(others.begin(), others.Count());

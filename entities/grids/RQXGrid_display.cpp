@@ -11,6 +11,7 @@
 #include "render/rasterizer/QXRenderStates.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 /// Neither picked nor saved, and no part of a scene.
@@ -107,22 +108,23 @@ struct PaintedLayer
 /// The layers' colours, each as bright as the layer's value, add up.
 std::uint32_t ColourOfSquare(const JxArray<PaintedLayer>& layers, int column, int row)
 {
-    constexpr std::uint32_t brightest = 255;
-    constexpr std::uint32_t brightnessOfOne = brightest / 3; // for values of two bits
-    std::uint32_t red = 0, green = 0, blue = 0;
+    constexpr int brightest = 255;
+    constexpr int brightnessOfOne = brightest / 3; // for values of two bits
+    double red = 0.0, green = 0.0, blue = 0.0;
     for (const auto& [layer, colour, hasTwoBits] : layers) {
         std::uint32_t value = 0;
         layer->GetSquare(column, row, value);
-        const float brightness = static_cast<float>(hasTwoBits ? value * brightnessOfOne : value);
-        const auto add = [=](std::uint32_t& sum, float component) {
-            const float share = std::clamp(brightness * component, 0.0f, static_cast<float>(brightest));
-            sum = std::min(sum + static_cast<std::uint32_t>(share), brightest);
-        };
-        add(red, colour.r);
-        add(green, colour.g);
-        add(blue, colour.b);
+        // Negative values darken what other layers add.
+        const float brightness = static_cast<float>(static_cast<std::int32_t>(value)) *
+                                 static_cast<float>(hasTwoBits ? brightnessOfOne : 1);
+        red += std::trunc(brightness * colour.r);
+        green += std::trunc(brightness * colour.g);
+        blue += std::trunc(brightness * colour.b);
     }
-    return 0xFF000000 | red << 16 | green << 8 | blue;
+    const auto byteOf = [](double sum) {
+        return sum > 0.0 ? static_cast<std::uint32_t>(std::min<double>(sum, brightest)) : 0;
+    };
+    return 0xFF000000 | byteOf(red) << 16 | byteOf(green) << 8 | byteOf(blue);
 }
 } // namespace
 

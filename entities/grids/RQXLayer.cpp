@@ -86,26 +86,34 @@ int RQXLayer::IndexOf(int column, int row) const
 {
     if (grid == nullptr || column < 0 || column >= grid->GetWidth() || row < 0 || row >= grid->GetLength())
         return -1;
-    const int index = column + row * grid->GetWidth();
-    return index < squares.Count() ? index : -1;
+    return column + row * grid->GetWidth();
+}
+
+/// As many as the grid has: it may have changed, and files may hold fewer. New ones are 0.
+void RQXLayer::FitSquares()
+{
+    const int known = squares.Count();
+    squares.Resize(SquareCount());
+    if (known < squares.Count())
+        std::fill(squares.begin() + known, squares.end(), 0);
 }
 
 void RQXLayer::ClearSquares()
 {
-    squares.Reserve(SquareCount());
-    squares.Resize(SquareCount());
-    std::fill(squares.begin(), squares.end(), 0);
+    squares.Free();
+    FitSquares();
 }
 
 void RQXLayer::SetSquareUnchecked(int column, int row, std::uint32_t value)
 {
-    squares[column + row * grid->GetWidth()] = value;
-    isDisplayCurrent = false;
+    SetSquare(column, row, value);
 }
 
 std::uint32_t RQXLayer::GetSquareUnchecked(int column, int row) const
 {
-    return squares[column + row * grid->GetWidth()];
+    std::uint32_t value = 0;
+    GetSquare(column, row, value);
+    return value;
 }
 
 bool RQXLayer::SetSquare(int column, int row, std::uint32_t value)
@@ -113,6 +121,8 @@ bool RQXLayer::SetSquare(int column, int row, std::uint32_t value)
     const int index = IndexOf(column, row);
     if (index < 0)
         return false;
+    if (index >= squares.Count())
+        FitSquares();
     squares[index] = value;
     isDisplayCurrent = false;
     return true;
@@ -121,12 +131,14 @@ bool RQXLayer::SetSquare(int column, int row, std::uint32_t value)
 bool RQXLayer::GetSquare(int column, int row, std::uint32_t& value) const
 {
     const int index = IndexOf(column, row);
-    value = index >= 0 ? squares[index] : 0;
+    value = index >= 0 && index < squares.Count() ? squares[index] : 0;
     return index >= 0;
 }
 
 std::uint32_t* RQXLayer::GetSquareArray()
 {
+    if (!squares.IsEmpty() && squares.Count() < SquareCount())
+        FitSquares();
     return squares.begin();
 }
 
@@ -212,8 +224,7 @@ std::unique_ptr<QXChunk> RQXLayer::SaveState(QXSceneFile* file, std::uint32_t fl
         }
         chunk->PutDword(layerFlags);
         if (format == 0 && grid != nullptr) {
-            if (squares.Count() != SquareCount())
-                ClearSquares();
+            FitSquares();
             chunk->PutBlock(squares.Count() * 4, squares.begin());
         }
     }

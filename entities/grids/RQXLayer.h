@@ -32,7 +32,7 @@ public:
 
     // Values. The grid has a column for each unit of x and a row for each of z.
 
-    /// For squares that exist.
+    /// For squares of the grid.
     virtual void SetSquareUnchecked(int column, int row, std::uint32_t value);
     virtual std::uint32_t GetSquareUnchecked(int column, int row) const;
     /// False, and nothing changes, outside the grid.
@@ -57,9 +57,10 @@ public:
     void DisplayPainted() { isDisplayCurrent = true; }
 
 private:
-    /// -1 when there is no such square.
+    /// -1 outside the grid. The layer may have fewer squares than that.
     int IndexOf(int column, int row) const;
     int SquareCount() const;
+    void FitSquares();
     void ClearSquares();
     void LoadSquares(QXChunk& chunk);
 

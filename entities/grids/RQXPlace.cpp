@@ -34,7 +34,8 @@ constexpr std::uint32_t PortalsOption = 1;
 constexpr int OwnSize = 32;
 constexpr int LinksSize = 8;
 
-/// How far apart vertices may be that coincide.
+/// How far apart vertices may be that coincide: in cells for those of two places, so that large places may
+/// fit together less exactly; in the world for those of one.
 constexpr float Tolerance = 0.1f;
 
 /// Calls `call(position)` for the world position of each vertex below the entity.
@@ -165,15 +166,17 @@ bool RQXPlace::ComputePassageTo(RQXPlace* other, JxMat4& passage)
     // Cells are at least as large as the tolerance.
     constexpr float cellsAlongBox = 20.0f;
     const float cellSize = std::max({size.x, size.y, size.z, cellsAlongBox * Tolerance}) / cellsAlongBox;
-    if (!box.IsValid() || !std::isfinite(cellSize))
+    if (!box.IsValid() || !std::isfinite(size.x) || !std::isfinite(size.y) || !std::isfinite(size.z))
         return false;
     const auto toCells = [&](const JxVec3& position) { return (position - box.min) * (1.0f / cellSize); };
     const auto cellCount = [&](float length) { return static_cast<int>(length / cellSize) + 1; };
-    const PointCellGrid empty(cellCount(size.x), cellCount(size.y), cellCount(size.z), Tolerance / cellSize);
+    const auto makeGrid = [&](float tolerance) {
+        return PointCellGrid(cellCount(size.x), cellCount(size.y), cellCount(size.z), tolerance);
+    };
 
-    PointCellGrid own = empty;
+    PointCellGrid own = makeGrid(Tolerance);
     ForEachVertex(*this, [&](const JxVec3& position) { own.AddPoint(toCells(position)); });
-    PointCellGrid found = empty;
+    PointCellGrid found = makeGrid(Tolerance / cellSize);
     JxArray<JxVec3> common;
     ForEachVertex(*other, [&](const JxVec3& position) {
         const JxVec3 inCells = toCells(position);

@@ -1,6 +1,7 @@
 #include "Sources/files/QXFile.h"
 #include "Sources/objects/QXObjectState.h"
 #include "tests/support/AnimationTest.h"
+#include "tests/support/ChunkSections.h"
 #include "tests/support/SceneFileReader.h"
 #include "tests/support/TempFolder.h"
 
@@ -263,5 +264,23 @@ TEST_F(CharacterTest, JointsTurnBackIntoTheirLimits)
     EXPECT_NEAR(scale.x, 3.0f, 1e-5f);
     EXPECT_EQ(root->GetLocalTransform().GetRow(3), (JxVec3{4, 5, 6}));
     EXPECT_EQ(root->GetWorldTransform(), root->GetLocalTransform());
+}
+
+TEST_F(CharacterTest, JointLimitsOfOldFilesHaveOneSize)
+{
+    constexpr int oldVersion = 4;
+    for (const int size : {72, 40}) {
+        const std::unique_ptr<QXChunk> old = MakeChunk(oldVersion, [size](QXChunk& chunk) {
+            chunk.BeginSection(0x1000000);
+            chunk.PutInt(size);
+            for (int i = 0; i < size / 4; ++i)
+                chunk.PutFloat(i == 4 ? 1.0f : 0.0f); // the fifth limits y
+        });
+        root->SetJointLimits({});
+        EXPECT_EQ(root->LoadState(old.get(), nullptr), size == 72 ? 0 : -22);
+        QXJointLimits limits;
+        root->GetJointLimits(limits);
+        EXPECT_EQ(limits.flags, size == 72 ? +QXJointLimits::LimitsY : QXJointLimits().flags);
+    }
 }
 } // namespace

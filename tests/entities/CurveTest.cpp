@@ -107,6 +107,41 @@ TEST_F(Curve, FollowsItsPoints)
     start->MoveBy({1.0f, 0.0f, 0.0f});
 }
 
+TEST_F(Curve, FollowsPointsThatHangOnSomethingElse)
+{
+    AddPoint({0.0f, 0.0f, 0.0f}, true);
+    RQXCurvePoint* const end = AddPoint({10.0f, 0.0f, 0.0f});
+    RQX3dEntity* const hook = CreateEntity();
+    end->AttachToParent(hook);
+    JxVec3 position;
+    curve->EvaluateAt(1.0f, &position);
+    ExpectNear(position, {10.0f, 0.0f, 0.0f});
+    hook->MoveBy({0.0f, 5.0f, 0.0f});
+    curve->EvaluateAt(1.0f, &position);
+    ExpectNear(position, {10.0f, 5.0f, 0.0f}, "hook");
+    curve->MoveBy({-10.0f, 0.0f, 0.0f});
+    curve->EvaluateAt(1.0f, &position);
+    ExpectNear(position, {10.0f, 5.0f, 0.0f}, "rope");
+    EXPECT_EQ(curve->GetBox(false).max.y, 5.0f);
+}
+
+TEST_F(Curve, PointsBelongToOneCurve)
+{
+    AddSquare();
+    const std::unique_ptr<QXChunk> state = QXSaveObjectState(curve, WholeState);
+    auto* const other = Create<RQXCurve>(QXClassIds::Curve);
+    RQXCurvePoint* const taken = curve->PointAt(1);
+    EXPECT_EQ(other->AddPoint(taken), 0);
+    EXPECT_EQ(taken->GetOwnerCurve(), other);
+    EXPECT_EQ(curve->PointCount(), 3);
+    EXPECT_FLOAT_EQ(curve->GetCurveLength(), std::sqrt(200.0f) + 10.0f);
+
+    EXPECT_EQ(QXLoadObjectState(curve, state.get()), 0);
+    EXPECT_EQ(taken->GetOwnerCurve(), curve);
+    EXPECT_EQ(other->PointCount(), 0);
+    EXPECT_FLOAT_EQ(curve->GetCurveLength(), 30.0f);
+}
+
 TEST_F(Curve, BendsWithTheTangentsOfItsPoints)
 {
     AddPoint({0.0f, 0.0f, 0.0f});
@@ -176,6 +211,19 @@ TEST_F(Curve, IsDrawnAsLines)
     EXPECT_EQ(mesh->GetVertexColor(4), 0xFFFF0000);
     EXPECT_EQ(curve->GetBox(true).max.x, 40.0f);
     EXPECT_TRUE(mesh->IsShown());
+
+    // It comes into view with its points, even when these aren't drawn.
+    FakeRenderContext view(*manager);
+    view.rasterizerContext->SetTransform(QXTransformKind::Projection,
+                                         JxMat4::MakeOrthoProjection(0.01f, 1.0f, -10.0f, 10.0f));
+    const auto movePoints = [&](float distance) {
+        for (int i = 0; i < curve->PointCount(); ++i)
+            curve->PointAt(i)->MoveBy({distance, 0.0f, 0.0f});
+    };
+    movePoints(1000.0f);
+    EXPECT_FALSE(curve->TestFrustum(&view, 0));
+    movePoints(-1000.0f);
+    EXPECT_TRUE(curve->TestFrustum(&view, 0));
 
     // A hidden curve catches up when it is needed again.
     RQX3dEntity* above = CreateEntity();

@@ -141,8 +141,18 @@ TEST_F(Grid, HasOneLayerOfEachType)
     EXPECT_EQ(ValueAt(*height, 9, 3), 0u);
     grid->SetDimensions(10, 4, 10.0f, 4.0f);
     EXPECT_EQ(ValueAt(*height, 8, 3), 0u);
-    height->SetSquareArray({});
-    EXPECT_FALSE(height->SetSquare(0, 0, 1));
+    // Squares that the layer doesn't have yet are those of the grid, too.
+    JxArray<std::uint32_t> few(2);
+    few.PushBack(5);
+    few.PushBack(6);
+    height->SetSquareArray(std::move(few));
+    std::uint32_t value = 99;
+    EXPECT_TRUE(height->GetSquare(9, 3, value));
+    EXPECT_EQ(value, 0u);
+    height->SetSquareUnchecked(9, 3, 7);
+    EXPECT_EQ(height->GetSquareUnchecked(9, 3), 7u);
+    EXPECT_EQ(ValueAt(*height, 1, 0), 6u);
+    EXPECT_EQ(ValueAt(*height, 2, 0), 0u);
 
     EXPECT_EQ(grid->RemoveLayerByName("Access"), -11);
     EXPECT_EQ(grid->RemoveLayerByName("Height"), 0);
@@ -205,8 +215,11 @@ TEST_F(Grid, PaintsTheValuesOfItsLayers)
     EXPECT_EQ(grid->GetActiveMesh()->GetVertexColor(0) >> 24, 0x80u);
     EXPECT_EQ(CountHelpers(), helpers);
     access->SetVisible(true);
+    height->SetSquare(2, 2, static_cast<std::uint32_t>(-100));
+    height->SetSquare(3, 2, static_cast<std::uint32_t>(-100));
     grid->Draw(&view, 0);
-    EXPECT_EQ(TexelAt(*grid, 2, 2), 0xFFFF0000u);
+    EXPECT_EQ(TexelAt(*grid, 2, 2), 0xFF9B0000u); // darker by 100
+    EXPECT_EQ(TexelAt(*grid, 3, 2), 0xFF000000u);
     grid->RemoveLayer(2);
     grid->Draw(&view, 0);
     EXPECT_EQ(TexelAt(*grid, 2, 2), 0xFF000000u);

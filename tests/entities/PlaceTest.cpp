@@ -6,6 +6,8 @@
 #include "tests/support/SceneFileReader.h"
 #include "tests/support/TempFolder.h"
 
+#include <limits>
+
 namespace {
 class Place : public RenderEngineTest
 {
@@ -67,7 +69,7 @@ TEST_F(Place, FindsWhereItMeetsAnother)
 {
     JxMat4 passage;
     AddBox(hall, {0, 0, 0}, {200, 20, 10});
-    AddBox(yard, {201, 0, 0}, {300, 20, 10});
+    AddBox(yard, {202, 0, 0}, {300, 20, 10});
     EXPECT_FALSE(hall->ComputePassageTo(nullptr, passage));
     EXPECT_FALSE(hall->ComputePassageTo(yard, passage)) << "there is a gap";
     AddBox(yard, {200.05f, 0, 0}, {210, 20, 10});
@@ -86,6 +88,17 @@ TEST_F(Place, FindsWhereItMeetsAnother)
     EXPECT_NEAR(reach.x, 0.1f, 0.05f);
     EXPECT_NEAR(reach.y, 10.1f, 0.05f);
     EXPECT_NEAR(reach.z, 5.1f, 0.05f);
+}
+
+TEST_F(Place, LargePlacesFitTogetherLessExactly)
+{
+    JxMat4 passage;
+    AddBox(hall, {0, 0, 0}, {400, 20, 10});
+    AddBox(yard, {400.5f, 0, 0}, {1000, 20, 10});
+    EXPECT_TRUE(hall->ComputePassageTo(yard, passage));
+    // Nothing makes sense of a place without end.
+    yard->ChildAt(0)->MoveBy({0, std::numeric_limits<float>::infinity(), 0});
+    EXPECT_FALSE(hall->ComputePassageTo(yard, passage));
 }
 
 TEST_F(Place, ComesBackFromASceneFileWithWhatIsInside)
