@@ -137,7 +137,8 @@ bool RQXLayer::GetSquare(int column, int row, std::uint32_t& value) const
 
 std::uint32_t* RQXLayer::GetSquareArray()
 {
-    if (!squares.IsEmpty() && squares.Count() < SquareCount())
+    // Layers of other formats may have none at all.
+    if (squares.Count() < SquareCount() && (format == 0 || !squares.IsEmpty()))
         FitSquares();
     return squares.begin();
 }
