@@ -517,11 +517,6 @@ QXResult QXBehavior::RemapReferences(QXDependencyContext& walk)
     }
     if (GetContext()->GetInterfaceMode() != 0 && extraChunk != nullptr)
         extraChunk->TranslateObjectIds(GetContext(), &walk);
-    if (GetType() == QXBehaviorType::BuildingBlock) {
-        InvokeCallback(QXBehaviorMessage::AfterCopy);
-        if (FindOwnerObject() != nullptr)
-            InvokeCallback(QXBehaviorMessage::Attach);
-    }
     return QXResults::Ok;
 }
 

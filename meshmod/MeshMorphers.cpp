@@ -111,16 +111,15 @@ int RunMultiMeshMorpher(QXBehaviorContext& context)
 int MultiMeshMorpherCallback(QXBehaviorContext& context)
 {
     constexpr int LeastMeshes = 2;
+    constexpr int MostMeshes = 1000;
 
     if (static_cast<QXBehaviorMessage>(context.message) != QXBehaviorMessage::SettingsEdition)
         return 0;
     QXBehavior& behavior = *context.behavior;
     const QXGuid meshType = QXGetClassParameterGuid(QXClassIds::Mesh);
-    int wanted = ReadLocal(behavior, MeshCountSetting, LeastMeshes);
-    if (wanted < LeastMeshes) {
-        wanted = LeastMeshes;
-        WriteValue(behavior.FetchLocalParam(MeshCountSetting), wanted);
-    }
+    const int wanted =
+        std::clamp(ReadLocal(behavior, MeshCountSetting, LeastMeshes), LeastMeshes, MostMeshes);
+    WriteValue(behavior.FetchLocalParam(MeshCountSetting), wanted);
     for (int pair = behavior.CountInputParams() / 2; pair < wanted; ++pair) {
         JxString name;
         name.PrintFormatted("Mesh %d", pair + 1);
@@ -191,10 +190,8 @@ int RunMeshMorpher(QXBehaviorContext& context)
 
 int MeshMorpherCallback(QXBehaviorContext& context)
 {
-    RQX3dEntity* entity = FindTargetEntity(*context.behavior);
-    if (entity == nullptr)
-        return 0;
-    MeshStandIn standIn(*context.behavior, entity, InitialMeshLocal, CreatedMeshLocal);
+    MeshStandIn standIn(*context.behavior, FindTargetEntity(*context.behavior), InitialMeshLocal,
+                        CreatedMeshLocal);
     const auto message = static_cast<QXBehaviorMessage>(context.message);
     if (message == QXBehaviorMessage::Attach)
         standIn.Reset();

@@ -5,6 +5,8 @@
 #include "geometry/mesh/QXMesh.h"
 #include "meshmod/BehaviorAccess.h"
 
+#include <algorithm>
+
 MeshStandIn::MeshStandIn(const QXBehavior& behavior, RQX3dEntity* target, int originalLocal, int copyLocal)
     : behavior(behavior), target(target), originalLocal(originalLocal), copyLocal(copyLocal)
 {}
@@ -31,19 +33,30 @@ QXMesh* MeshStandIn::MakeCopy(QXMesh& mesh, const char* appendedText)
     return copy;
 }
 
+/// Both meshes may have the same shapes; then the entity keeps its expression.
+static void ChangeMesh(RQX3dEntity& entity, QXMesh* mesh, bool listed)
+{
+    const JxArray<float> weights = entity.GetShapeWeights();
+    entity.SelectMesh(mesh, listed);
+    if (weights.Count() != entity.GetShapeWeights().Count())
+        return;
+    for (int i = 0; i < weights.Count(); ++i)
+        entity.SetShapeWeight(i, weights[i]);
+}
+
 void MeshStandIn::Show(bool listed)
 {
     QXMesh* copy = GetCopy();
     if (target == nullptr || copy == nullptr || IsShown())
         return;
+    ShowOriginals(); // of the target before
     WriteObject(behavior.FetchLocalParam(originalLocal), target->GetActiveMesh());
-    target->SelectMesh(copy, listed);
+    ChangeMesh(*target, copy, listed);
 }
 
 void MeshStandIn::End()
 {
-    if (IsShown())
-        ShowOriginal();
+    ShowOriginals();
     if (QXMesh* copy = GetCopy())
         behavior.GetContext()->DestroyObject(copy);
     WriteObject(behavior.FetchLocalParam(copyLocal), nullptr);
@@ -66,10 +79,7 @@ void MeshStandIn::Follow(QXBehaviorMessage message)
     case QXBehaviorMessage::Delete:
         return End();
     case QXBehaviorMessage::AfterCopy:
-        // The copy that the source shows ends with the source.
-        if (IsShown())
-            ShowOriginal();
-        return Reset();
+        return AfterCopy();
     case QXBehaviorMessage::Load:
         return Reset();
     default:
@@ -81,7 +91,7 @@ void MeshStandIn::BeforeSave()
 {
     // Nobody misses a copy that isn't shown, and without it the end of the save has nothing to show again.
     if (IsShown())
-        ShowOriginal();
+        ShowOriginals();
     else
         End();
 }
@@ -89,7 +99,35 @@ void MeshStandIn::BeforeSave()
 void MeshStandIn::AfterSave()
 {
     if (QXMesh* copy = GetCopy(); copy != nullptr && target != nullptr)
-        target->SelectMesh(copy, false);
+        ChangeMesh(*target, copy, false);
+}
+
+/// The behaviour has the parameters of its source.
+void MeshStandIn::AfterCopy()
+{
+    const QXMesh* copy = GetCopy();
+    if (copy == nullptr)
+        return Reset();
+    // Copied along with the target, the mesh is of no use to anybody else.
+    if (!copy->HasObjectFlags(QXObjectFlags::WorkingObject))
+        End();
+    // What the source shows ends with it.
+    else if (IsShown() && !IsTargetOfSource())
+        ChangeMesh(*target, FindOriginal(*target), true);
+    Reset();
+}
+
+/// Both may act on an entity that wasn't copied.
+bool MeshStandIn::IsTargetOfSource() const
+{
+    const QXMesh* copy = GetCopy();
+    const JxArray<QXObject*> behaviors =
+        behavior.GetContext()->ListObjectsOfClass(QXClassIds::Behavior, false);
+    return std::any_of(behaviors.begin(), behaviors.end(), [&](const QXObject* object) {
+        const auto* other = static_cast<const QXBehavior*>(object);
+        return other != &behavior && ReadLocalMesh(*other, copyLocal) == copy &&
+               FindTargetEntity(*other) == target;
+    });
 }
 
 bool MeshStandIn::IsShown() const
@@ -98,9 +136,30 @@ bool MeshStandIn::IsShown() const
     return copy != nullptr && target != nullptr && target->GetActiveMesh() == copy;
 }
 
-void MeshStandIn::ShowOriginal()
+/// Beside the target these are copies of it, and entities that were the target before.
+JxArray<RQX3dEntity*> MeshStandIn::ListShowing() const
+{
+    JxArray<RQX3dEntity*> entities;
+    const QXMesh* copy = GetCopy();
+    if (copy == nullptr)
+        return entities;
+    for (QXObject* object : behavior.GetContext()->ListObjectsOfClass(QXClassIds::Entity3d, true)) {
+        auto* entity = static_cast<RQX3dEntity*>(object);
+        if (entity->GetActiveMesh() == copy)
+            entities.PushBack(entity);
+    }
+    return entities;
+}
+
+QXMesh* MeshStandIn::FindOriginal(const RQX3dEntity& entity) const
 {
     // The mesh before may have been the copy of another behaviour, which is gone.
     QXMesh* original = ReadLocalMesh(behavior, originalLocal);
-    target->SelectMesh(original != nullptr ? original : target->MeshAt(0), true);
+    return original != nullptr ? original : entity.MeshAt(0);
+}
+
+void MeshStandIn::ShowOriginals()
+{
+    for (RQX3dEntity* entity : ListShowing())
+        ChangeMesh(*entity, FindOriginal(*entity), true);
 }

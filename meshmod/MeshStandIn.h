@@ -1,5 +1,7 @@
 #pragma once
 
+#include "mathlib/containers/JxArray.h"
+
 enum class QXBehaviorMessage;
 
 class QXBehavior;
@@ -19,7 +21,7 @@ public:
     QXMesh* MakeCopy(QXMesh& mesh, const char* appendedText);
     /// Shows the copy and notes the mesh before. Listed, the copy also joins the target's meshes.
     void Show(bool listed);
-    /// Gives the target its own mesh back when it shows the copy, and destroys the copy.
+    /// Gives all who show the copy the target's own mesh back, and destroys the copy.
     void End();
     /// Takes what is shown now for the target's own mesh. A copy that there was belongs to somebody else.
     void Reset();
@@ -30,8 +32,12 @@ public:
 private:
     void BeforeSave();
     void AfterSave();
+    void AfterCopy();
+    bool IsTargetOfSource() const;
     bool IsShown() const;
-    void ShowOriginal();
+    void ShowOriginals();
+    QXMesh* FindOriginal(const RQX3dEntity& entity) const;
+    JxArray<RQX3dEntity*> ListShowing() const;
 
     const QXBehavior& behavior;
     RQX3dEntity* target;

@@ -145,7 +145,7 @@ QXResult QXBeObject::CopyFrom(const QXObject& from, QXDependencyContext& walk)
         for (int i = 0; i < source.GetAttributeCount(); ++i) {
             const int type = source.GetAttributeType(i);
             if ((manager->GetAttributeFlags(type) & QXAttributeFlags::NotCopied) == 0)
-                SetAttribute(type, *source.attributes->FindValue(type));
+                TakeAttribute(type, *source.attributes->FindValue(type));
         }
     }
     if ((options & Groups) != 0) {
@@ -320,9 +320,18 @@ QXMessage* QXBeObject::GetLastFrameMessage(int index) const
 
 bool QXBeObject::SetAttribute(int type, QXObjectId parameterId)
 {
+    if (!TakeAttribute(type, parameterId))
+        return false;
+    GetContext()->GetAttributeManager()->AddObjectToAttribute(type, this);
+    return true;
+}
+
+/// Without the attribute manager's knowledge.
+bool QXBeObject::TakeAttribute(int type, QXObjectId parameterId)
+{
     if (GetContext() == nullptr || type < 0 || HasAttribute(type))
         return false;
-    QXAttributeManager* manager = GetContext()->GetAttributeManager();
+    const QXAttributeManager* manager = GetContext()->GetAttributeManager();
     if (!manager->IsValidType(type) ||
         !QXClassDerivesFrom(ClassId(), static_cast<QXClassId>(manager->GetAttributeCompatibleClass(type))))
         return false;
@@ -343,8 +352,15 @@ bool QXBeObject::SetAttribute(int type, QXObjectId parameterId)
     if (attributes == nullptr)
         attributes = std::make_unique<JxHashMap<int, QXObjectId>>(FirstAttributeBuckets);
     attributes->Insert(type, parameterId);
-    manager->AddObjectToAttribute(type, this);
     return true;
+}
+
+void QXBeObject::AnnounceAttributes()
+{
+    for (const int type : ListAttributeTypes()) {
+        if (HasAttribute(type))
+            GetContext()->GetAttributeManager()->AddObjectToAttribute(type, this);
+    }
 }
 
 int QXBeObject::RemoveAttribute(int type)

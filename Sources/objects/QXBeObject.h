@@ -69,6 +69,8 @@ public:
     /// Answers whether the attribute is new. Without a parameter id the attribute gets a parameter of its
     /// own.
     bool SetAttribute(int type, QXObjectId parameterId = 0);
+    /// For a copy that has all its parts: their types hear only now of the attributes that came with them.
+    void AnnounceAttributes();
     int RemoveAttribute(int type);
     void RemoveAllAttributes();
     /// Forgets the table without events or deletions: what the attributes named is gone.
@@ -85,6 +87,7 @@ protected:
     void ExitScene(QXScene* scene, bool withDependencies) override;
 
 private:
+    bool TakeAttribute(int type, QXObjectId parameterId);
     JxArray<int> ListAttributeTypes() const;
     void SaveAttributes(QXChunk& chunk, QXSceneFile* file, std::uint32_t flags);
     JxArray<QXBehavior*> FetchScripts(QXChunk& chunk);

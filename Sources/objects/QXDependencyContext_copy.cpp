@@ -2,10 +2,24 @@
 
 #include "Sources/QXEngineContext.h"
 #include "Sources/managers/QXObjectHold.h"
+#include "Sources/managers/QXObjectManager.h"
 #include "Sources/objects/QXSceneObject.h"
 #include "behavior/QXBehavior.h"
 #include "behavior/scenes/QXLevel.h"
 #include "behavior/scenes/QXScene.h"
+
+/// Attribute types and blocks may act at once on what the copy consists of.
+static void TellOfCopy(QXObject& copy)
+{
+    if (QXObjectDerivesFrom(&copy, QXClassIds::BeObject))
+        static_cast<QXBeObject&>(copy).AnnounceAttributes();
+    auto* behavior = QXCastToBehavior(&copy);
+    if (behavior == nullptr || behavior->GetType() != QXBehaviorType::BuildingBlock)
+        return;
+    behavior->InvokeCallback(QXBehaviorMessage::AfterCopy);
+    if (!behavior->IsMarkedForDeletion() && behavior->FindOwnerObject() != nullptr)
+        behavior->InvokeCallback(QXBehaviorMessage::Attach);
+}
 
 void QXDependencyContext::Copy(const char* suffix)
 {
@@ -43,6 +57,11 @@ void QXDependencyContext::Copy(const char* suffix)
     for (int i = 0; i < CountReached(); ++i) {
         if (QXObject* copy = context->GetObject(copies.begin()[i].value))
             copy->RemapReferences(*this);
+    }
+    // Only now nothing in a copy leads to its source any more.
+    for (int i = 0; i < CountReached(); ++i) {
+        if (QXObject* copy = context->GetObject(copies.begin()[i].value))
+            TellOfCopy(*copy);
     }
     CopyScenes();
 

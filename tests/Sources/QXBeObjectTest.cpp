@@ -166,6 +166,13 @@ TEST_F(QXBeObjectTest, CopiesTakeAlongWhatTheOptionsSay)
     object->SetPriority(40000);
     auto* group = Create<QXGroup>(QXClassIds::Group);
     group->AddObject(object);
+    attributes->SetAttributeCallback(
+        weight,
+        [](int type, int set, QXBeObject* changed, void*) {
+            if (set != 0)
+                SetValue(changed, type, 8);
+        },
+        nullptr);
     for (std::uint32_t options = 0; options < 8; ++options) {
         QXDependencyOptions chosen = QXCopyDependencyOptions(QXDependencyMode::Copy);
         chosen.masks[QXClassIds::BeObject] = options;
@@ -177,7 +184,8 @@ TEST_F(QXBeObjectTest, CopiesTakeAlongWhatTheOptionsSay)
         ASSERT_EQ(copy->GetAttributeCount(), (options & 2) != 0 ? 2 : 0);
         if (copy->GetAttributeCount() > 0) {
             EXPECT_NE(copy->GetAttributeParameter(weight), object->GetAttributeParameter(weight));
-            EXPECT_EQ(ValueOf(copy, weight), 7);
+            EXPECT_EQ(ValueOf(copy, weight), 8);
+            EXPECT_EQ(ValueOf(object, weight), 7);
         }
         EXPECT_EQ(copy->IsInGroup(group), (options & 4) != 0);
     }

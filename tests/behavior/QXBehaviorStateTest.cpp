@@ -32,6 +32,8 @@ protected:
             made->SetCallback(
                 [](QXBehaviorContext& record) {
                     heard.push_back(record.message);
+                    if (const QXParameterIn* size = record.behavior->FetchInputParam(0))
+                        sizes.push_back(size->FindValueSource());
                     return 0;
                 },
                 ~0u, nullptr);
@@ -145,6 +147,7 @@ protected:
     }
 
     static inline std::vector<int> heard;
+    static inline std::vector<QXParameter*> sizes; ///< that the blocks read when they hear something
 };
 
 TEST_F(QXBehaviorStateTest, ScriptsComeBackFromFiles)
@@ -213,10 +216,14 @@ TEST_F(QXBehaviorStateTest, CopiesActForTheCopiedOwnerOrForNobody)
     QXLevel* level = Create<QXLevel>(QXClassIds::Level);
     level->AddObject(owner);
     heard.clear();
+    sizes.clear();
     auto* copy = static_cast<QXBeObject*>(context->CopyObject(owner));
     Expect(copy);
     Expect(owner);
     EXPECT_EQ(heard, (std::vector<int>{7, 3, 7, 3}));
+    QXParameter* local = copy->GetScript(0)->FetchLocalParam(0);
+    QXParameter* sum = copy->GetScript(0)->GetGraph()->operations[0]->GetOutput();
+    EXPECT_EQ(sizes, (std::vector<QXParameter*>{local, local, sum, sum}));
 
     const auto* alone = static_cast<QXBehavior*>(context->CopyObject(owner->GetScript(0)));
     EXPECT_EQ(alone->FindOwnerObject(), nullptr);

@@ -66,6 +66,21 @@ TEST_F(ExplosionTest, ANewStartBeginsWithTheWholeMesh)
     EXPECT_EQ(entity->GetActiveMesh(), mesh);
 }
 
+TEST_F(ExplosionTest, CopiesWithMeshesOfTheirOwnAreWhole)
+{
+    QXBehavior* explosion = Make("Explode", entity);
+    AddToScript(explosion);
+    Run(explosion);
+    QXDependencyOptions everything;
+    everything.modeWord = QXDependencyOptions::AllOptions;
+    const int meshCount = context->CountObjectsOfClass(QXClassIds::Mesh);
+    const auto* copy = static_cast<RQX3dEntity*>(context->CopyObject(entity, &everything));
+    ASSERT_NE(copy->GetActiveMesh(), nullptr);
+    EXPECT_EQ(copy->GetActiveMesh()->GetVertexCount(), mesh->GetVertexCount());
+    EXPECT_NE(copy->GetActiveMesh(), mesh);
+    EXPECT_EQ(context->CountObjectsOfClass(QXClassIds::Mesh), meshCount + 1);
+}
+
 TEST_F(ExplosionTest, PatchesFlyApartTooBeforeTheirFirstDrawing)
 {
     RQXPatchMesh* patches = CreatePatch();

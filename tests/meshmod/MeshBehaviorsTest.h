@@ -74,6 +74,28 @@ protected:
         return parameter;
     }
 
+    /// The block acts on the object that the parameter names, in place of its owner.
+    void Aim(QXBehavior* block, QXParameter* target, const char* name)
+    {
+        const QXGuid type = QXGetClassParameterGuid(QXClassIds::Object3d);
+        target->ChangeTypeByGuid(type);
+        target->ParseValueText(name);
+        auto* input = Create<QXParameterIn>(QXClassIds::ParameterIn);
+        ConnectInput(input, type, target);
+        block->SetTargetParameter(input);
+    }
+    QXBehavior* AddToScript(QXBehavior* block)
+    {
+        auto* script = Create<QXBehavior>(QXClassIds::Behavior);
+        script->UseGraph();
+        script->SetType(QXBehaviorType::Script);
+        script->SetOwner(block->FindOwnerObject());
+        block->FindOwnerObject()->AddScript(script);
+        script->GetGraph()->subBehaviors.InsertAt(0, block);
+        block->SetParent(script);
+        return script;
+    }
+
     int Run(QXBehavior* block, int input = 0)
     {
         QXBehaviorContext record = context->GetBehaviorContext();

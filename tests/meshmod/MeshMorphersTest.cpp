@@ -52,6 +52,10 @@ TEST_F(MeshMorphersTest, SettingsChooseTheInputsOfAMix)
     EXPECT_STREQ(mix->FetchInputParam(7)->GetName(), "Coef 4");
     EXPECT_EQ(mix->FetchInputParam(7)->GetTypeGuid(), QXParameterTypes::Float);
 
+    edit("2000000000", "TRUE");
+    EXPECT_EQ(mix->CountInputParams(), 2000);
+    edit("4", "TRUE");
+
     const QXObjectId surplus = mix->FetchInputParam(7)->GetId();
     edit("-1", "FALSE");
     EXPECT_EQ(mix->CountInputParams(), 4);
@@ -92,18 +96,73 @@ TEST_F(MeshMorphersTest, ACopyMovesBetweenTwoMeshes)
     context->NotifyAllBehaviors(QXBehaviorMessage::PostSave);
     EXPECT_EQ(entity->GetActiveMesh(), shown);
 
-    // A copied entity doesn't depend on the first one's copy.
-    auto* second = Create<RQX3dEntity>(QXClassIds::Object3d, "second");
-    QXBehavior* copied = Make("Mesh Morpher", second, {"start", "end"});
-    for (int i = 0; i < 2; ++i)
-        copied->FetchLocalParam(i)->TakeValueFrom(morpher->FetchLocalParam(i));
-    second->SelectMesh(shown);
-    copied->InvokeCallback(QXBehaviorMessage::AfterCopy);
-    EXPECT_EQ(second->GetActiveMesh(), own);
-
     context->DestroyObject(morpher);
     EXPECT_EQ(entity->GetActiveMesh(), own);
     EXPECT_EQ(context->CountObjectsOfClass(QXClassIds::Mesh), before);
+}
+
+TEST_F(MeshMorphersTest, WhoeverShowsTheWorkingMeshGetsItsOwnBack)
+{
+    QXMesh* own = AddMesh("own", {{}});
+    QXBlendShapeData shapes;
+    shapes.names.PushBack("smile");
+    own->SetBlendShapes(shapes);
+    entity->SelectMesh(nullptr);
+    entity->SelectMesh(own);
+    entity->SetShapeWeight(0, 0.5f);
+    auto* second = Create<RQX3dEntity>(QXClassIds::Object3d, "second");
+    auto* other = Create<QXMesh>(QXClassIds::Mesh, "other");
+    second->SelectMesh(other);
+    const int meshCount = context->CountObjectsOfClass(QXClassIds::Mesh);
+
+    // One block works on two entities in turn.
+    QXBehavior* morpher = Make("Mesh Morpher", level, {"own", "own"});
+    auto* target = Create<QXParameter>(QXClassIds::Parameter);
+    Aim(morpher, target, "Entity");
+    Run(morpher);
+    EXPECT_NE(entity->GetActiveMesh(), own);
+    EXPECT_EQ(entity->GetShapeWeight(0), 0.5f);
+    target->ParseValueText("second");
+    Run(morpher);
+    EXPECT_EQ(entity->GetActiveMesh(), own);
+    EXPECT_EQ(entity->GetShapeWeight(0), 0.5f);
+
+    auto* third = static_cast<RQX3dEntity*>(context->CopyObject(second));
+    EXPECT_NE(third->GetActiveMesh(), other);
+    context->NotifyAllBehaviors(QXBehaviorMessage::PreSave);
+    EXPECT_EQ(third->GetActiveMesh(), other);
+    context->NotifyAllBehaviors(QXBehaviorMessage::PostSave);
+
+    third = static_cast<RQX3dEntity*>(context->CopyObject(second));
+    EXPECT_NE(third->GetActiveMesh(), other);
+    context->DestroyObject(second);
+    context->DestroyObject(morpher);
+    EXPECT_EQ(third->GetActiveMesh(), other);
+    EXPECT_EQ(context->CountObjectsOfClass(QXClassIds::Mesh), meshCount);
+}
+
+TEST_F(MeshMorphersTest, CopiesTakeNoMorphFromTheirSource)
+{
+    QXMesh* own = AddMesh("own", {{}});
+    auto* controller = Create<QXBeObject>(QXClassIds::BeObject);
+    for (QXBeObject* owner : {static_cast<QXBeObject*>(entity), controller}) {
+        // The script names the target.
+        QXBehavior* morpher = Make("Mesh Morpher", owner, {"own", "own"});
+        auto* target = Create<QXParameterLocal>(QXClassIds::ParameterLocal);
+        Aim(morpher, target, "Entity");
+        AddToScript(morpher)->AppendLocalParameter(target);
+        Run(morpher);
+        const QXMesh* shown = entity->GetActiveMesh();
+        const auto* copy = static_cast<QXBeObject*>(context->CopyObject(owner));
+        EXPECT_EQ(entity->GetActiveMesh(), shown);
+        if (owner != entity)
+            continue;
+        const auto* copiedEntity = static_cast<const RQX3dEntity*>(copy);
+        EXPECT_EQ(copiedEntity->GetActiveMesh(), own);
+        Run(copy->GetScript(0)->GetGraph()->subBehaviors[0]);
+        EXPECT_EQ(entity->GetActiveMesh(), shown);
+        EXPECT_NE(copiedEntity->GetActiveMesh(), own);
+    }
 }
 
 TEST_F(MeshMorphersTest, SavingKeepsAMeshThatWasChosenAfterwards)
