@@ -73,6 +73,16 @@ void TransformVertices(QXMesh& mesh, const JxMat4& matrix)
     }
     mesh.DeformPositionsDone(isPatchMesh, true);
 }
+
+/// For faces that show their other side; the normals are right already.
+void TurnFaces(QXMesh& mesh)
+{
+    mesh.ReverseWinding();
+    const QXVertexArray<JxVec3> normals = mesh.GetNormalArray();
+    for (int i = 0; i < mesh.GetVertexCount(); ++i)
+        normals[i] = -normals[i];
+    mesh.NormalsChanged();
+}
 } // namespace
 
 void RQX3dEntity::AimAt(const JxVec3& point, const RQX3dEntity* reference, bool keepChildren)
@@ -391,4 +401,17 @@ void RQX3dEntity::RebaseOnto(const RQX3dEntity* reference)
         SetWorldTransform(JxIdentityMatrix, true);
         renderFlags |= RenderFlags::IsIdentity;
     }
+
+    // Whoever loads the entity tells by its matrix whether its faces are mirrored. Patches have only one
+    // order.
+    const bool isMirrored = JxMatrixDeterminant3x3(worldMatrix) < 0.0f;
+    const auto isPatchMesh = [](const QXObject* mesh) {
+        return QXObjectDerivesFrom(mesh, QXClassIds::PatchMesh);
+    };
+    if (isMirrored == ((renderFlags & RenderFlags::Mirrored) != 0) ||
+        std::any_of(meshes.begin(), meshes.end(), isPatchMesh))
+        return;
+    renderFlags ^= RenderFlags::Mirrored;
+    for (int i = 0; i < MeshCount(); ++i)
+        TurnFaces(*MeshAt(i));
 }

@@ -66,9 +66,14 @@ struct AxisFrame
     JxMat4 inverse;
 };
 
-JxBox ReadBox(const QXBehavior& behavior)
+/// Of the mesh as it was when the behaviour was attached or reset it last.
+JxBox ReadBox(const QXBehavior& behavior, QXMesh& mesh)
 {
-    return ReadLocal(behavior, BoxLocal, JxBox{});
+    const JxBox noted = ReadLocal(behavior, BoxLocal, JxBox{});
+    // A behaviour that acts on others was attached to its owner, which may have another mesh or none.
+    const bool isOwn = behavior.FindOwnerObject() == FindTargetEntity(behavior);
+    EnsureVertices(mesh);
+    return isOwn && noted.IsValid() && noted.max != noted.min ? noted : mesh.GetLocalBox();
 }
 
 float ExtentAlong(const JxBox& box, int axis)
@@ -93,14 +98,14 @@ int RunTwist(QXBehaviorContext& context)
     const float bias = ReadInput(behavior, 1, 0.0f);
     const int axis = AxisOf(ReadInput(behavior, 2, JxVec3{}));
     if (ReadInputFlag(behavior, 3, true))
-        ResetMesh(context, *mesh, ResetBox::Renew);
+        ResetMesh(context, *mesh);
 
     // A bias gathers the twist at one end.
     constexpr float Least = 0.00001f;
     constexpr float Most = 0.99999f;
     const float middle = std::clamp(1.0f - (bias + 100.0f) / 200.0f, Least, Most);
     const float power = std::log(middle) / std::log(0.5f);
-    const float extent = ExtentAlong(ReadBox(behavior), axis);
+    const float extent = ExtentAlong(ReadBox(behavior, *mesh), axis);
     const auto angleAt = [&](float z) {
         if (extent == 0.0f)
             return 0.0f;
@@ -131,9 +136,9 @@ int RunTaper(QXBehaviorContext& context)
     const bool scalesX = ReadInputFlag(behavior, 4, true);
     const bool scalesY = ReadInputFlag(behavior, 5, true);
     if (ReadInputFlag(behavior, 6, true))
-        ResetMesh(context, *mesh, ResetBox::Keep);
+        ResetMesh(context, *mesh);
 
-    const float extent = ExtentAlong(ReadBox(behavior), axis);
+    const float extent = ExtentAlong(ReadBox(behavior, *mesh), axis);
     if (extent == 0.0f)
         return Results::Done;
     AxisFrame(axis, {1.0f, 0.0f, 0.0f}, -QuarterTurn).ForEachVertex(*mesh, [&](JxVec3& vertex, int) {
@@ -158,16 +163,17 @@ int RunStretch(QXBehaviorContext& context)
     const float amplify = ReadInput(behavior, 1, 0.0f);
     const int axis = AxisOf(ReadInput(behavior, 2, JxVec3{}));
     if (ReadInputFlag(behavior, 3, true))
-        ResetMesh(context, *mesh, ResetBox::Keep);
+        ResetMesh(context, *mesh);
 
-    const JxBox box = ReadBox(behavior);
+    const JxBox box = ReadBox(behavior, *mesh);
     const float extent = ExtentAlong(box, axis);
     const float strength = amplify >= 0.0f ? amplify + 1.0f : 1.0f / (1.0f - amplify);
     const float length = stretch >= 0.0f ? stretch + 1.0f : 1.0f / (1.0f - stretch);
     const float waist = stretch >= 0.0f ? 1.0f / (stretch * strength + 1.0f) : 1.0f - stretch * strength;
     AxisFrame(axis, {1.0f, 0.0f, 0.0f}, -QuarterTurn).ForEachVertex(*mesh, [&](JxVec3& vertex, int) {
-        // The ends keep their width, the middle gets that of the waist.
-        const float part = extent != 0.0f ? (vertex.z - box.min[axis]) / extent : 0.0f;
+        // The ends keep their width, the middle gets that of the waist. The frame's z axis runs against x.
+        const float place = axis == 0 ? -vertex.z : vertex.z;
+        const float part = extent != 0.0f ? (place - box.min[axis]) / extent : 0.0f;
         const float width = 1.0f - 4.0f * (1.0f - waist) * part * (1.0f - part);
         vertex = {vertex.x * width, vertex.y * width, vertex.z * length};
     });
@@ -188,12 +194,12 @@ int RunBend(QXBehaviorContext& context)
     const float direction = ReadInput(behavior, 1, 0.0f);
     const int axis = AxisOf(ReadInput(behavior, 2, JxVec3{}));
     if (ReadInputFlag(behavior, 3, true))
-        ResetMesh(context, *mesh, ResetBox::Renew);
+        ResetMesh(context, *mesh);
 
     AxisFrame frame(axis, {0.0f, 0.0f, 1.0f}, -QuarterTurn);
     if (direction != 0.0f)
         frame.Turn(direction);
-    const float radius = ExtentAlong(ReadBox(behavior), axis) / half;
+    const float radius = ExtentAlong(ReadBox(behavior, *mesh), axis) / half;
     // A mesh without extent has nothing to bend.
     if (std::fabs(half) >= LeastAngle && radius != 0.0f) {
         const auto bend = [radius](const JxVec3& point) {
@@ -201,8 +207,8 @@ int RunBend(QXBehaviorContext& context)
             const float arm = radius - point.x;
             return JxVec3{radius + std::cos(turn) * arm, std::sin(turn) * arm, point.z};
         };
-        const bool withNormals =
-            ReadInputFlag(behavior, 4, true) && !QXObjectDerivesFrom(mesh, QXClassIds::PatchMesh);
+        const bool isPatchMesh = QXObjectDerivesFrom(mesh, QXClassIds::PatchMesh);
+        const bool withNormals = ReadInputFlag(behavior, 4, true) && !isPatchMesh;
         const QXVertexArray<JxVec3> normals = withNormals ? mesh->GetNormalArray() : QXVertexArray<JxVec3>();
         frame.ForEachVertex(*mesh, [&](JxVec3& vertex, int index) {
             const JxVec3 bent = bend(vertex);
@@ -217,7 +223,7 @@ int RunBend(QXBehaviorContext& context)
         });
         if (normals)
             mesh->NormalsChanged();
-        mesh->DeformPositionsDone(false, true);
+        mesh->DeformPositionsDone(isPatchMesh, true);
     }
     SignalDone(behavior);
     return Results::Done;

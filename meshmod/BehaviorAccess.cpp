@@ -59,6 +59,12 @@ QXMesh* FindActiveMesh(const QXBehavior& behavior)
     return entity != nullptr ? entity->GetActiveMesh() : nullptr;
 }
 
+bool ShowsWorkingMesh(const RQX3dEntity& entity)
+{
+    const QXMesh* mesh = entity.GetActiveMesh();
+    return mesh != nullptr && mesh->HasObjectFlags(QXObjectFlags::WorkingObject);
+}
+
 void EnsureVertices(QXMesh& mesh)
 {
     static_cast<RQXMesh&>(mesh).TessellatePatches();

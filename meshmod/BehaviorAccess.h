@@ -67,6 +67,10 @@ QXMesh* FindTargetMesh(const QXBehavior& behavior);
 /// The mesh that the target entity is drawn with.
 QXMesh* FindActiveMesh(const QXBehavior& behavior);
 
+/// Whether the entity shows a mesh that is shaped in place of its own, as by an explosion. Who chooses the
+/// detail leaves it alone.
+bool ShowsWorkingMesh(const RQX3dEntity& entity);
+
 /// A mesh made of patches has its present vertices only when it is drawn. For whoever uses them earlier.
 void EnsureVertices(QXMesh& mesh);
 

@@ -213,7 +213,7 @@ int RunLevelOfDetail(QXBehaviorContext& context)
         return Results::NoTarget;
     const RQX3dEntity* viewpoint =
         context.renderContext != nullptr ? context.renderContext->Viewpoint() : nullptr;
-    if (viewpoint == nullptr || entity->MeshCount() == 0)
+    if (viewpoint == nullptr || entity->MeshCount() == 0 || ShowsWorkingMesh(*entity))
         return Results::RunAgain;
 
     const float nearest = ReadInput(behavior, 0, 100.0f);

@@ -12,6 +12,7 @@
 #include "geometry/mesh/QXMesh.h"
 #include "geometry/patch/RQXPatchMesh.h"
 #include "mathlib/math/JxBox.h"
+#include "meshmod/BehaviorAccess.h"
 #include "render/rasterizer/QXRenderStates.h"
 
 #include <algorithm>
@@ -151,8 +152,28 @@ QXResult LODManager::OnResume()
     return QXResults::Ok;
 }
 
+QXResult LODManager::EndFrame()
+{
+    EndBlending();
+    return QXResults::Ok;
+}
+
+/// Whether the detail lies in the mesh itself, which other entities may have, too.
+static bool ChangesMesh(const RQX3dEntity& entity, const LODOptions& options)
+{
+    const auto changes = [&](const QXMesh* mesh) {
+        return mesh && (mesh->HasProgressiveMesh() || ((options.flags & LODOptions::PatchMesh) != 0 &&
+                                                       mesh->ClassId() == QXClassIds::PatchMesh));
+    };
+    bool result = changes(entity.GetActiveMesh());
+    for (int i = 0; !result && i < entity.MeshCount(); ++i)
+        result = changes(entity.MeshAt(i));
+    return result;
+}
+
 QXResult LODManager::PreRender(QXRenderContext* renderContext)
 {
+    EndBlending();
     const JxArray<QXBeObject*> objects =
         GetContext()->GetAttributeManager()->GetObjectsWithAttribute(attributeType);
     if (!active || objects.IsEmpty())
@@ -160,10 +181,34 @@ QXResult LODManager::PreRender(QXRenderContext* renderContext)
     projectionFactor = ComputeProjectionFactor(renderContext);
     for (QXBeObject* object : objects) {
         const LODOptions* options = GetObjectOptions(object);
-        if (options && (options->flags & LODOptions::Alpha) != 0)
-            DrawAlone(*static_cast<RQX3dEntity*>(object));
+        if (!options)
+            continue;
+        auto& entity = *static_cast<RQX3dEntity*>(object);
+        const bool mayFade = (options->flags & LODOptions::Alpha) != 0;
+        if (mayFade || ChangesMesh(entity, *options))
+            DrawAlone(entity);
+        if (mayFade && GetAlpha(GetScreenPart(*renderContext, entity), *options) < 1.0f)
+            DrawAmongBlended(entity);
     }
     return QXResults::Ok;
+}
+
+/// Or else what lies behind it is drawn after it, and hidden.
+void LODManager::DrawAmongBlended(RQX3dEntity& entity)
+{
+    if ((entity.GetRenderFlags() & QX3dRenderFlags::BlendingForced) != 0)
+        return;
+    entity.SetForcedBlending(true);
+    blendedEntities.PushBack(entity.GetId());
+}
+
+void LODManager::EndBlending()
+{
+    for (const QXObjectId id : blendedEntities) {
+        if (auto* entity = QXCastObject<RQX3dEntity>(GetContext()->GetObject(id), QXClassIds::Entity3d))
+            entity->SetForcedBlending(false);
+    }
+    blendedEntities.Clear();
 }
 
 float LODManager::ComputeProjectionFactor(const QXRenderContext* renderContext)
@@ -213,15 +258,21 @@ void LODManager::LODChooseBeforeDraw(QXRenderContext* renderContext, RQXRenderOb
     const float level =
         options->facesMin + ShareBetween(part, square(options->screenMin), square(options->screenMag)) *
                                 (options->facesMag - options->facesMin);
-    float alpha = 1.0f;
-    if ((options->flags & LODOptions::Alpha) != 0)
-        alpha = ShareBetween(part, square(options->screenAlphaMin), square(options->screenAlphaMag));
-    self->ChooseDetail(entity, level * self->globalFactor, alpha * self->globalFactor, *options);
+    self->ChooseDetail(entity, level * self->globalFactor, self->GetAlpha(part, *options), *options);
+}
+
+float LODManager::GetAlpha(float screenPart, const LODOptions& options) const
+{
+    if (screenPart < 0.0f || (options.flags & LODOptions::Alpha) == 0)
+        return 1.0f;
+    return globalFactor * ShareBetween(screenPart, options.screenAlphaMin * options.screenAlphaMin,
+                                       options.screenAlphaMag * options.screenAlphaMag);
 }
 
 void LODManager::ChooseDetail(RQX3dEntity* entity, float level, float alpha, const LODOptions& options)
 {
-    if ((options.flags & LODOptions::MultipleMeshes) != 0 && entity->MeshCount() >= 2)
+    const bool isOwnMesh = !ShowsWorkingMesh(*entity);
+    if (isOwnMesh && (options.flags & LODOptions::MultipleMeshes) != 0 && entity->MeshCount() >= 2)
         SelectMeshByFaces(*entity, level);
     if ((options.flags & LODOptions::CharacterAnimation) != 0 && entity->ClassId() == QXClassIds::Character)
         static_cast<RQXCharacter*>(entity)->SetAnimationLevel(level);
@@ -240,19 +291,26 @@ void LODManager::ChooseDetail(RQX3dEntity* entity, float level, float alpha, con
             return;
         }
     }
-    if (mesh->HasProgressiveMesh()) {
-        mesh->SetRenderedVertexCount(ShareOf(mesh->GetVertexCount(), level));
-        if (buildNormals)
-            mesh->SetMeshFlags(mesh->GetMeshFlags() | QXMeshFlags::NeedsLevelNormals);
-    } else if ((options.flags & LODOptions::PatchMesh) != 0 && mesh->ClassId() == QXClassIds::PatchMesh) {
-        static_cast<RQXPatchMesh*>(mesh)->SetIterationCount(PatchStepsOf(level));
-    }
+    if (isOwnMesh)
+        ChooseLevel(*mesh, level, options);
     // Last, since it changes the vertices of this level.
     if (fades)
         Fade(*mesh, alpha);
 }
 
-/// For this frame. Batches are drawn later, when a fade has been taken back already.
+void LODManager::ChooseLevel(QXMesh& mesh, float level, const LODOptions& options) const
+{
+    if (mesh.HasProgressiveMesh()) {
+        mesh.SetRenderedVertexCount(ShareOf(mesh.GetVertexCount(), level));
+        if (buildNormals)
+            mesh.SetMeshFlags(mesh.GetMeshFlags() | QXMeshFlags::NeedsLevelNormals);
+    } else if ((options.flags & LODOptions::PatchMesh) != 0 && mesh.ClassId() == QXClassIds::PatchMesh) {
+        static_cast<RQXPatchMesh&>(mesh).SetIterationCount(PatchStepsOf(level));
+    }
+}
+
+/// For this frame. Batches are drawn later, when a fade has been taken back already, and the mesh may have
+/// got the detail of another entity.
 void LODManager::DrawAlone(RQX3dEntity& entity)
 {
     entity.AddAfterDrawCallback(LODRestoreAfterDraw, reinterpret_cast<std::intptr_t>(this), true, true);

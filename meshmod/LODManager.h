@@ -26,6 +26,7 @@ public:
     /// All entities get their full detail back.
     QXResult OnPause() override;
     QXResult OnResume() override;
+    QXResult EndFrame() override;
     QXResult PreRender(QXRenderContext* renderContext) override;
     std::uint32_t EventMask() const override;
 
@@ -65,13 +66,19 @@ private:
     /// The squared fraction of the screen that the entity covers; negative when it can't be told.
     float GetScreenPart(const QXRenderContext& renderContext, RQX3dEntity& entity) const;
     static void SelectMeshByFaces(RQX3dEntity& entity, float level);
+    /// How opaque the entity is drawn in that view, from 0 to 1.
+    float GetAlpha(float screenPart, const LODOptions& options) const;
     void DrawAlone(RQX3dEntity& entity);
+    void DrawAmongBlended(RQX3dEntity& entity);
+    void EndBlending();
+    void ChooseLevel(QXMesh& mesh, float level, const LODOptions& options) const;
     void Fade(QXMesh& mesh, float alpha);
     void EndFade(QXMesh& mesh);
 
     int attributeType = -1;
     float projectionFactor = 1.0f;
     bool active = false;
+    JxArray<QXObjectId> blendedEntities; ///< drawn as such for this frame, since they fade
 
     // From the choice for an entity to the end of its drawing.
     QXObjectId fadedMesh = 0;     ///< 0 when nothing has to be taken back

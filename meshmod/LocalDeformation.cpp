@@ -1,7 +1,6 @@
 #include "Sources/QXEngineContext.h"
 #include "Sources/objects/QXObjectCast.h"
 #include "behavior/QXBehaviorContext.h"
-#include "behavior/scenes/QXScene.h"
 #include "entities/RQX3dEntity.h"
 #include "geometry/material/QXTexture.h"
 #include "geometry/mesh/QXMesh.h"
@@ -96,12 +95,8 @@ private:
 
 void ResetForDisplacement(const QXBehaviorContext& context, QXMesh& mesh, bool withNormals)
 {
-    QXChunk* state =
-        context.currentScene != nullptr ? context.currentScene->GetInitialStateChunk(&mesh) : nullptr;
-    if (state == nullptr || QXObjectDerivesFrom(&mesh, QXClassIds::PatchMesh))
-        return;
-    mesh.LoadVertices(state);
-    if (withNormals)
+    if (!QXObjectDerivesFrom(&mesh, QXClassIds::PatchMesh) &&
+        LoadFirstState(context, mesh, ResetExtent::Vertices) && withNormals)
         mesh.BuildNormals();
 }
 } // namespace
@@ -136,7 +131,7 @@ int RunVertexTranslate(QXBehaviorContext& context)
     if (mesh == nullptr)
         return Results::NoTarget;
     if (behavior.IsInputSignalled(Reset)) {
-        ResetMesh(context, *mesh, ResetBox::Renew);
+        ResetMesh(context, *mesh);
         behavior.SignalInput(Reset, false);
     } else {
         const int start = ReadInput(behavior, 0, 0);

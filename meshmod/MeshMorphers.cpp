@@ -102,9 +102,13 @@ int RunMultiMeshMorpher(QXBehaviorContext& context)
             mixed += (mix[k].positions[i] - neutral) * mix[k].share;
         positions[i] = mixed;
     }
-    if (QXSkin* skin = entity->GetSkinData())
+    const bool withNormals = ReadLocal<std::int32_t>(behavior, NormalsSetting, 1) != 0;
+    if (QXSkin* skin = entity->GetSkinData()) {
         MoveRestPositions(*skin, positions, count);
-    target->DeformPositionsDone(ReadLocal<std::int32_t>(behavior, NormalsSetting, 1) != 0, true);
+        if (withNormals)
+            skin->ResizeNormals(0); // the next drawing takes those of the mixed shape
+    }
+    target->DeformPositionsDone(withNormals, true);
     return Results::Done;
 }
 

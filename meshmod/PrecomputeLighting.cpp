@@ -9,6 +9,7 @@
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/QXMesh.h"
 #include "mathlib/containers/JxBitSet.h"
+#include "mathlib/math/JxTransform.h"
 #include "meshmod/BehaviorAccess.h"
 #include "meshmod/MeshBehaviors.h"
 
@@ -41,20 +42,22 @@ bool HasReach(int kind)
     return kind == QXLightDesc::Point || kind == QXLightDesc::Spot;
 }
 
-/// A light as the lit entity sees it. Places and directions are in the frame of that entity.
+// The light falls in the directions and lengths of the world, as when the entity is drawn. Places are counted
+// from that of the entity.
+
 class PrelitLight
 {
 public:
-    PrelitLight(const RQXLight& light, const RQX3dEntity& entity)
+    PrelitLight(const RQXLight& light, const JxVec3& entityPlace)
         : kind(light.GetLightKind()), reach(light.GetReach()), constant(light.GetAttenuationConstant()),
           linear(light.GetAttenuationLinear()), quadratic(light.GetAttenuationQuadratic()),
-          color(light.GetLightColour()), outerCosine(std::cos(light.GetOuterCone() * 0.5f)),
+          color(Scale(light.GetLightColour(), light.GetPower())),
+          outerCosine(std::cos(light.GetOuterCone() * 0.5f)),
           innerCosine(std::cos(light.GetInnerCone() * 0.5f))
     {
-        light.GetLocation(position, &entity);
-        JxVec3 direction;
-        light.GetAxes(&direction, nullptr, nullptr, &entity);
-        towards = kind == QXLightDesc::Point ? position : -direction;
+        position = light.GetWorldTransform().GetRow(3) - entityPlace;
+        towards =
+            kind == QXLightDesc::Point ? position : -JxNormalizeVec3(light.GetWorldTransform().GetRow(2));
     }
     /// For highlights, seen from that direction.
     void Shine(const JxVec3& viewer) { halfway = JxNormalizeVec3(viewer + towards); }
@@ -113,28 +116,27 @@ bool Reaches(const RQXLight& light, RQX3dEntity& entity)
 {
     if (!HasReach(light.GetLightKind()))
         return true;
-    JxVec3 from;
-    JxVec3 to;
-    light.GetLocation(from);
-    entity.GetLocation(to);
-    return JxLengthVec3(to - from) - entity.GetBoundingRadius() <= light.GetReach();
+    JxVec3 middle;
+    entity.GetCentre(middle);
+    const JxVec3 way = middle - light.GetWorldTransform().GetRow(3);
+    return JxLengthVec3(way) - entity.GetBoundingRadius() <= light.GetReach();
 }
 
 std::vector<PrelitLight> CollectLights(const QXBehaviorContext& context, RQX3dEntity& entity, bool specular)
 {
     const RQX3dEntity* viewpoint =
         context.renderContext != nullptr ? context.renderContext->Viewpoint() : nullptr;
-    JxVec3 viewer;
-    if (viewpoint != nullptr)
-        viewpoint->GetLocation(viewer);
+    const JxVec3& place = entity.GetWorldTransform().GetRow(3);
+    const JxVec3 viewer = viewpoint != nullptr ? viewpoint->GetWorldTransform().GetRow(3) - place : JxVec3{};
 
     std::vector<PrelitLight> lights;
     const QXObjectId* ids = context.context->GetObjectIdsOfClass(QXClassIds::TargetLight);
     for (int i = 0; i < context.context->CountObjectsOfClass(QXClassIds::TargetLight); ++i) {
         const auto& light = static_cast<const RQXLight&>(*context.context->GetObject(ids[i]));
-        if (!light.IsActiveInCurrentScene() || !light.IsShown() || !Reaches(light, entity))
+        if (!light.IsActiveInCurrentScene() || !light.IsShown() || !light.IsActive() ||
+            !Reaches(light, entity))
             continue;
-        lights.emplace_back(light, entity);
+        lights.emplace_back(light, place);
         if (specular && light.IsSpecularEnabled())
             lights.back().Shine(JxNormalizeVec3(viewer));
     }
@@ -161,10 +163,18 @@ std::uint32_t LightVertex(const std::vector<PrelitLight>& lights, const QXMateri
     return JxColorToArgb(result);
 }
 
-/// A vertex between faces of two materials gets the colour of the later one.
-void LightMesh(QXMesh& mesh, const std::vector<PrelitLight>& lights, const JxColor& sceneAmbient)
+/// Stays upright on surfaces that are scaled unevenly.
+JxVec3 TurnNormal(const JxVec3& normal, const JxMat4& worldToLocal)
 {
-    EnsureVertices(mesh);
+    return JxNormalizeVec3({JxDotVec3(normal, worldToLocal.GetRow(0)),
+                            JxDotVec3(normal, worldToLocal.GetRow(1)),
+                            JxDotVec3(normal, worldToLocal.GetRow(2))});
+}
+
+/// A vertex between faces of two materials gets the colour of the later one.
+void LightMesh(QXMesh& mesh, const RQX3dEntity& entity, const std::vector<PrelitLight>& lights,
+               const JxColor& sceneAmbient)
+{
     const QXVertexArray<JxVec3> positions = mesh.GetPositionArray();
     const QXVertexArray<JxVec3> normals = mesh.GetNormalArray();
     const QXVertexArray<std::uint32_t> colors = mesh.GetColorArray();
@@ -184,7 +194,10 @@ void LightMesh(QXMesh& mesh, const std::vector<PrelitLight>& lights, const JxCol
                 if (vertex < 0 || vertex >= vertexCount || lit.TestBit(bit))
                     continue;
                 lit.SetBit(bit);
-                colors[vertex] = LightVertex(lights, *material, ambient, positions[vertex], normals[vertex]);
+                JxVec3 position;
+                JxRotateVector(position, entity.GetWorldTransform(), positions[vertex]);
+                colors[vertex] = LightVertex(lights, *material, ambient, position,
+                                             TurnNormal(normals[vertex], entity.GetWorldToLocal()));
                 speculars[vertex] = 0;
             }
         }
@@ -200,9 +213,11 @@ int RunPrecomputeLighting(QXBehaviorContext& context)
     QXMesh* mesh = entity != nullptr ? entity->GetActiveMesh() : nullptr;
     if (mesh == nullptr)
         return Results::NoTarget;
+    EnsureVertices(*mesh);
     const JxColor sceneAmbient =
         JxColor::FromARGB(context.currentScene != nullptr ? context.currentScene->GetAmbientLightColor() : 0);
-    LightMesh(*mesh, CollectLights(context, *entity, ReadInputFlag(behavior, 0, false)), sceneAmbient);
+    LightMesh(*mesh, *entity, CollectLights(context, *entity, ReadInputFlag(behavior, 0, false)),
+              sceneAmbient);
     mesh->SetLitMode(QXLitMode::Prelit);
     mesh->ColorsChanged();
     return Results::Done;

@@ -1,5 +1,6 @@
 #include "meshmod/ResetMesh.h"
 
+#include "Sources/objects/QXObjectState.h"
 #include "behavior/QXBehaviorContext.h"
 #include "behavior/scenes/QXScene.h"
 #include "geometry/mesh/QXMesh.h"
@@ -14,8 +15,46 @@ constexpr int BoxLocal = 1;
 
 void NoteBox(const QXBehavior& behavior, QXMesh& mesh)
 {
+    EnsureVertices(mesh);
     WriteValue(behavior.FetchLocalParam(BoxLocal), mesh.GetLocalBox());
 }
+
+/// The colours that a prelit mesh has, which are no part of its shape.
+class KeptLight
+{
+public:
+    explicit KeptLight(QXMesh& mesh) : mesh(mesh)
+    {
+        if (mesh.GetLitMode() != QXLitMode::Prelit)
+            return;
+        const QXVertexArray<std::uint32_t> diffuse = mesh.GetColorArray();
+        const QXVertexArray<std::uint32_t> specular = mesh.GetSpecularArray();
+        for (int i = 0; i < mesh.GetVertexCount(); ++i)
+            colors.PushBack({diffuse[i], specular[i]});
+    }
+    void Restore() const
+    {
+        if (colors.IsEmpty() || colors.Count() != mesh.GetVertexCount())
+            return;
+        mesh.SetLitMode(QXLitMode::Prelit);
+        const QXVertexArray<std::uint32_t> diffuse = mesh.GetColorArray();
+        const QXVertexArray<std::uint32_t> specular = mesh.GetSpecularArray();
+        for (int i = 0; i < colors.Count(); ++i) {
+            diffuse[i] = colors[i].diffuse;
+            specular[i] = colors[i].specular;
+        }
+        mesh.ColorsChanged();
+    }
+
+private:
+    struct Colors
+    {
+        std::uint32_t diffuse;
+        std::uint32_t specular;
+    };
+    QXMesh& mesh;
+    JxArray<Colors> colors;
+};
 } // namespace
 
 bool HoldsPositions(const QXBehavior& behavior)
@@ -40,18 +79,36 @@ bool RestorePositions(const QXBehavior& behavior, QXMesh& mesh, int local)
     return true;
 }
 
-void ResetMesh(const QXBehaviorContext& context, QXMesh& mesh, ResetBox box)
+bool LoadFirstState(const QXBehaviorContext& context, QXMesh& mesh, ResetExtent extent)
+{
+    QXSceneEntry* entry = context.currentScene != nullptr ? context.currentScene->FindEntry(&mesh) : nullptr;
+    // Who shows a working mesh gives it its shape.
+    if (entry == nullptr || mesh.HasObjectFlags(QXObjectFlags::WorkingObject))
+        return false;
+    if (entry->initialState == nullptr) {
+        mesh.GetDeformPositions(); // the first shape is without expression
+        entry->initialState = QXSaveObjectState(&mesh, ~0u);
+        return true;
+    }
+    const std::shared_ptr<QXChunk> state = entry->initialState;
+    const KeptLight light(mesh);
+    // The whole state would take levels of detail away.
+    if (extent == ResetExtent::WholeMesh && !mesh.HasProgressiveMesh())
+        mesh.LoadState(state.get(), nullptr);
+    else
+        mesh.LoadVertices(state.get());
+    light.Restore();
+    return true;
+}
+
+void ResetMesh(const QXBehaviorContext& context, QXMesh& mesh)
 {
     if (HoldsPositions(*context.behavior)) {
         RestorePositions(*context.behavior, mesh, PositionsLocal);
         return;
     }
-    QXChunk* state =
-        context.currentScene != nullptr ? context.currentScene->GetInitialStateChunk(&mesh) : nullptr;
-    if (state != nullptr)
-        mesh.LoadVertices(state);
-    if (box == ResetBox::Renew)
-        NoteBox(*context.behavior, mesh);
+    LoadFirstState(context, mesh, ResetExtent::Vertices);
+    NoteBox(*context.behavior, mesh);
 }
 
 int QXResetMeshCallback(QXBehaviorContext& context)

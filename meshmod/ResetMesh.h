@@ -4,16 +4,18 @@ struct QXBehaviorContext;
 class QXBehavior;
 class QXMesh;
 
-/// Whether a behaviour notes the mesh's box after a reset.
-enum class ResetBox
-{
-    Keep,
-    Renew,
-};
+/// Gives the mesh its first shape back, for deformations that start from it each time, and notes its box.
+/// Behaviours of older files hold that shape themselves, all others find it in the current scene.
+void ResetMesh(const QXBehaviorContext& context, QXMesh& mesh);
 
-/// Gives the mesh its first shape back, for deformations that start from it each time. Behaviours of older
-/// files hold that shape themselves, all others find it in the current scene.
-void ResetMesh(const QXBehaviorContext& context, QXMesh& mesh, ResetBox box);
+enum class ResetExtent
+{
+    Vertices,
+    WholeMesh,
+};
+/// The state that the current scene has of the mesh; the scene keeps the present one when it has none yet.
+/// Light that was computed in advance stays. False when the scene can't keep a state.
+bool LoadFirstState(const QXBehaviorContext& context, QXMesh& mesh, ResetExtent extent);
 
 /// Whether the behaviour comes from an older file and holds the mesh's first positions itself.
 bool HoldsPositions(const QXBehavior& behavior);

@@ -15,6 +15,8 @@
 #include "meshmod/MeshBehaviors.h"
 
 #include <algorithm>
+#include <cmath>
+#include <compare>
 
 namespace {
 using Results = QXBehaviorResult;
@@ -35,6 +37,8 @@ struct Partner
 {
     std::int32_t object = -1; ///< index in the collection
     std::int32_t vertex = -1;
+
+    auto operator<=>(const Partner&) const = default;
 };
 
 RQX3dEntity* FindOwner(const QXBehavior& behavior)
@@ -93,20 +97,75 @@ void AppendVertices(JxArray<PlacedVertex>& vertices, const RQX3dEntity& entity, 
     }
 }
 
-Partner FindNearest(const JxArray<PlacedVertex>& vertices, const JxVec3& position, float threshold)
+/// Finds the nearest of many vertices. The middle one of each range parts those before it from those behind
+/// it, along one axis after the other.
+class VertexTree
 {
-    Partner result;
-    float nearest = threshold * threshold;
-    for (const PlacedVertex& vertex : vertices) {
-        const JxVec3 way = vertex.position - position;
-        const float distance = JxDotVec3(way, way);
-        if (distance < nearest) {
-            nearest = distance;
-            result = vertex.place;
+public:
+    explicit VertexTree(const JxArray<PlacedVertex>& placed)
+    {
+        for (const PlacedVertex& vertex : placed) {
+            if (std::isfinite(JxDotVec3(vertex.position, vertex.position)))
+                vertices.PushBack(vertex);
         }
+        Sort(0, vertices.Count(), 0);
     }
-    return result;
-}
+
+    /// The first one of those that are equally near.
+    Partner FindNearest(const JxVec3& position, float threshold) const
+    {
+        Nearest nearest{threshold * threshold, {}};
+        Search(0, vertices.Count(), 0, position, nearest);
+        return nearest.place;
+    }
+
+private:
+    struct Nearest
+    {
+        float squaredDistance;
+        Partner place;
+    };
+
+    void Sort(int first, int end, int axis)
+    {
+        if (end - first < 2)
+            return;
+        const int middle = (first + end) / 2;
+        std::nth_element(vertices.begin() + first, vertices.begin() + middle, vertices.begin() + end,
+                         [axis](const PlacedVertex& a, const PlacedVertex& b) {
+                             return a.position[axis] < b.position[axis];
+                         });
+        Sort(first, middle, (axis + 1) % 3);
+        Sort(middle + 1, end, (axis + 1) % 3);
+    }
+
+    void Search(int first, int end, int axis, const JxVec3& position, Nearest& nearest) const
+    {
+        if (first >= end)
+            return;
+        const int middle = (first + end) / 2;
+        const PlacedVertex& vertex = vertices[middle];
+        const JxVec3 way = position - vertex.position;
+        const float distance = JxDotVec3(way, way);
+        if (distance < nearest.squaredDistance ||
+            (distance == nearest.squaredDistance && vertex.place < nearest.place))
+            nearest = {distance, vertex.place};
+        const int next = (axis + 1) % 3;
+        const bool isBefore = way[axis] < 0.0f;
+        if (isBefore)
+            Search(first, middle, next, position, nearest);
+        else
+            Search(middle + 1, end, next, position, nearest);
+        if (way[axis] * way[axis] > nearest.squaredDistance)
+            return;
+        if (isBefore)
+            Search(middle + 1, end, next, position, nearest);
+        else
+            Search(first, middle, next, position, nearest);
+    }
+
+    JxArray<PlacedVertex> vertices;
+};
 
 /// Lists the joined objects and finds the nearest of their vertices for each vertex of the owner's mesh.
 void FindPartners(const QXBehavior& behavior)
@@ -127,9 +186,10 @@ void FindPartners(const QXBehavior& behavior)
     JxArray<PlacedVertex> joining;
     AppendVertices(joining, *owner, 0);
     const float threshold = ReadInput(behavior, ThresholdInput, 0.0f);
+    const VertexTree tree(candidates);
     JxArray<Partner> partners;
     for (const PlacedVertex& vertex : joining)
-        partners.PushBack(FindNearest(candidates, vertex.position, threshold));
+        partners.PushBack(tree.FindNearest(vertex.position, threshold));
     if (partners.IsEmpty())
         partners.PushBack({}); // buffers can't be empty
     if (QXParameterLocal* local = behavior.FetchLocalParam(PartnersLocal))
@@ -213,10 +273,12 @@ void SwitchJoin(const QXBehavior& behavior, RQX3dEntity& owner, bool on)
 {
     const auto id = static_cast<std::intptr_t>(behavior.GetId());
     // Alone, since other owners may give the same mesh another shape before a batch is drawn.
-    if (on)
+    if (on) {
         owner.AddBeforeDrawCallback(SkinJoinBeforeDraw, id, false, true);
-    else
+    } else {
         owner.RemoveBeforeDrawCallback(SkinJoinBeforeDraw, id);
+        owner.ForceBox(nullptr, false); // it may still have one that it borrowed
+    }
 }
 
 /// Out of view, the joining mesh doesn't follow the others. The box of one that is in view brings it back.

@@ -1,7 +1,6 @@
 #include "Sources/objects/QXObject.h"
 #include "behavior/QXBehaviorContext.h"
 #include "behavior/parameters/QXParameterTypes.h"
-#include "behavior/scenes/QXScene.h"
 #include "geometry/mesh/QXMesh.h"
 #include "meshmod/BehaviorAccess.h"
 #include "meshmod/GradientNoise.h"
@@ -30,14 +29,10 @@ float ReadSeed(const QXBehavior& behavior)
 /// A wave starts from the whole mesh as the scene keeps it, not from its vertices alone.
 void ResetForWave(const QXBehaviorContext& context, QXMesh& mesh)
 {
-    if (HoldsPositions(*context.behavior)) {
+    if (HoldsPositions(*context.behavior))
         RestorePositions(*context.behavior, mesh, PositionsLocal);
-        return;
-    }
-    QXChunk* state =
-        context.currentScene != nullptr ? context.currentScene->GetInitialStateChunk(&mesh) : nullptr;
-    if (state != nullptr)
-        mesh.LoadState(state, nullptr);
+    else
+        LoadFirstState(context, mesh, ResetExtent::WholeMesh);
 }
 } // namespace
 
@@ -53,7 +48,7 @@ int RunNoise(QXBehaviorContext& context)
     const float scale = ReadInput(behavior, 1, 0.0f);
     const JxVec3 strength = ReadInput(behavior, 2, JxVec3{});
     if (ReadInputFlag(behavior, 3, true))
-        ResetMesh(context, *mesh, ResetBox::Keep);
+        ResetMesh(context, *mesh);
 
     const QXVertexArray<JxVec3> positions = mesh->GetDeformPositions();
     const int count = positions ? mesh->GetDeformVertexCount() : 0;

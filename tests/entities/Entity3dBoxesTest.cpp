@@ -102,4 +102,28 @@ TEST_F(Entity3dBoxes, RebasedMeshesStayWhereTheyAre)
         EXPECT_EQ(entity->GetWorldTransform(), reference->GetWorldTransform());
     }
 }
+
+TEST_F(Entity3dBoxes, RebasedMeshesShowTheSameSide)
+{
+    RQX3dEntity* entity = CreateEntity();
+    RQX3dEntity* mirrored = CreateEntity();
+    mirrored->SetScaling({-1.0f, 1.0f, 1.0f});
+    QXMesh* mesh = CreateMesh();
+    mesh->SetVertexCount(3);
+    mesh->SetFaceCount(1);
+    mesh->SetFaceVertexIndices(0, 0, 1, 2);
+    mesh->SetVertexNormal(0, {1.0f, 0.0f, 0.0f});
+    entity->SelectMesh(mesh);
+    for (const RQX3dEntity* reference : {mirrored, mirrored, static_cast<RQX3dEntity*>(nullptr)}) {
+        entity->RebaseOnto(reference);
+        const bool isTurned = reference != nullptr;
+        EXPECT_EQ((entity->GetRenderFlags() & QX3dRenderFlags::Mirrored) != 0, isTurned);
+        int corners[3];
+        mesh->GetFaceVertexIndices(0, corners[0], corners[1], corners[2]);
+        EXPECT_EQ(corners[1], isTurned ? 2 : 1);
+        JxVec3 normal;
+        mesh->GetVertexNormal(0, normal);
+        EXPECT_EQ(normal, (JxVec3{isTurned ? -1.0f : 1.0f, 0.0f, 0.0f}));
+    }
+}
 } // namespace

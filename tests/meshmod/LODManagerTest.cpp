@@ -156,6 +156,7 @@ TEST_F(LODManagerTest, SmallEntitiesFadeForTheirOwnDrawingOnly)
         view.camera->SetLocation({0, 0, -one.distance});
         lodManager->PreRender(&view);
         EXPECT_TRUE(entity->GetDrawCallbacks()->ForcesDrawingAlone());
+        EXPECT_EQ(entity->NeedsBlending(), one.vertexAlpha < 255 || !one.hasMesh);
         EXPECT_TRUE(entity->Draw(&view, 0));
         EXPECT_EQ(drawn.hasMesh, one.hasMesh);
         EXPECT_NEAR(drawn.materialAlpha, one.materialAlpha, 0.001f);
@@ -166,5 +167,42 @@ TEST_F(LODManagerTest, SmallEntitiesFadeForTheirOwnDrawingOnly)
         EXPECT_EQ(material->GetDiffuse().a, 0.8f);
         EXPECT_FALSE(material->IsAlphaBlendOn());
         EXPECT_EQ(mesh->GetVertexColor(0) >> 24, 255u);
+        lodManager->EndFrame();
+        EXPECT_FALSE(entity->NeedsBlending());
     }
+}
+
+TEST_F(LODManagerTest, EntitiesWhoseMeshHoldsTheDetailAreDrawnAlone)
+{
+    auto* level = Create<QXLevel>(QXClassIds::Level);
+    context->SetCurrentLevel(level);
+    level->GetLevelScene()->InsertObject(entity, true);
+    lodManager->SetActive(true);
+    CameraView view(*manager, context);
+    const auto isDrawnAlone = [&] {
+        lodManager->PreRender(&view);
+        return entity->GetDrawCallbacks()->ForcesDrawingAlone();
+    };
+    entity->SelectMesh(AddMesh(1));
+    AddMesh(2);
+    EXPECT_FALSE(isDrawnAlone());
+    auto* patchMesh = Create<RQXPatchMesh>(QXClassIds::PatchMesh);
+    entity->AttachMesh(patchMesh);
+    lodManager->GetObjectOptions(entity)->flags = LODOptions::MultipleMeshes | LODOptions::PatchMesh;
+    EXPECT_TRUE(isDrawnAlone());
+}
+
+TEST_F(LODManagerTest, WorkingMeshesAreLeftAlone)
+{
+    AddMesh(100);
+    AddMesh(10);
+    auto* shown = Create<RQXPatchMesh>(QXClassIds::PatchMesh);
+    shown->AddObjectFlags(QXObjectFlags::WorkingObject);
+    shown->SetIterationCount(3);
+    entity->SelectMesh(shown, false);
+    LODOptions options;
+    options.flags = LODOptions::MultipleMeshes | LODOptions::PatchMesh;
+    lodManager->ChooseDetail(entity, 0, 1, options);
+    EXPECT_EQ(entity->GetActiveMesh(), shown);
+    EXPECT_EQ(shown->GetIterationCount(), 3);
 }

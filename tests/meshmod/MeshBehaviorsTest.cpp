@@ -171,12 +171,123 @@ TEST_F(MeshBehaviorsTest, MeshesAreDeformedAlongAnAxis)
         ExpectAt(mesh, 0, one.expected);
     }
 
+    // The ends of a tube keep their width, wherever it stands.
+    for (int axis = 0; axis < 3; ++axis) {
+        JxVec3 points[3];
+        for (int i = 0; i < 3; ++i) {
+            points[i][axis] = static_cast<float>(10 + 2 * i);
+            points[i][(axis + 1) % 3] = 1;
+        }
+        QXMesh* tube = AddMesh("tube", {points[0], points[1], points[2]});
+        entity->SelectMesh(tube);
+        const char* const names[] = {"1,0,0", "0,1,0", "0,0,1"};
+        EXPECT_EQ(RunNew("Stretch", entity, {"1", "0", names[axis]}), 0);
+        for (int i = 0; i < 3; ++i) {
+            points[i][axis] *= 2;
+            points[i][(axis + 1) % 3] = i == 1 ? 0.5f : 1.0f;
+            ExpectAt(tube, i, points[i]);
+        }
+    }
+
     // Flat along the axis: nothing there can be deformed, and nothing is lost.
     for (const char* block : {"Twist", "Taper", "Stretch", "Bend"}) {
         QXMesh* mesh = AddMesh("flat", {{1, 1, 0}, {-1, -1, 0}});
         entity->SelectMesh(mesh);
         Run(Make(block, entity, {"1", nullptr, "0,0,1"}));
         ExpectAt(mesh, 0, {1, 1, 0});
+    }
+}
+
+TEST_F(MeshBehaviorsTest, DeformationsStartFromTheFirstShapeAndKeepTheLight)
+{
+    constexpr std::uint32_t Grey = 0xFFA9A9A9;
+    auto* texture = Create<QXTexture>(QXClassIds::Texture, "heights");
+    ASSERT_TRUE(texture->CreateSlotImage(4, 4, 32, 0));
+    const struct
+    {
+        const char* name;
+        std::initializer_list<const char*> inputs;
+    } blocks[] = {{"Twist", {}},
+                  {"Taper", {}},
+                  {"Stretch", {}},
+                  {"Bend", {}},
+                  {"Noise", {"7", "0.3", "1,1,1"}},
+                  {"Sine Deform", {}},
+                  {"Texture Displace", {"heights", "20", "20", "20", "20", "0,0", "-1,-1", "TRUE"}}};
+    for (const auto& block : blocks) {
+        SCOPED_TRACE(block.name);
+        // Loaded objects and copies come without a state in the scene.
+        QXMesh* mesh = AddMesh("mesh", {{1, 2, 3}, {-1, -1, -1}});
+        mesh->SetVertexNormal(0, {0, 0, 1});
+        level->GetLevelScene()->InsertObject(mesh, true);
+        entity->SelectMesh(mesh);
+        mesh->SetLitMode(QXLitMode::Prelit);
+        mesh->SetVertexColor(0, Grey);
+        QXBehavior* first = Make(block.name, entity, block.inputs);
+        EXPECT_EQ(Run(first), 0);
+        JxVec3 deformed;
+        mesh->GetVertexPosition(0, deformed);
+        EXPECT_GT(JxLengthVec3(deformed - JxVec3{1, 2, 3}), 0.01f);
+        mesh->SetVertexColor(0, Grey - 1);
+        EXPECT_EQ(Run(first), 0);
+        ExpectAt(mesh, 0, deformed);
+        EXPECT_EQ(mesh->GetVertexColor(0), Grey - 1);
+    }
+}
+
+TEST_F(MeshBehaviorsTest, DeformationsMeasureWhatTheyDeform)
+{
+    auto* other = Create<RQX3dEntity>(QXClassIds::Object3d, "other");
+    other->SelectMesh(Create<QXMesh>(QXClassIds::Mesh));
+    other->GetActiveMesh()->SetVertexCount(2);
+    other->GetActiveMesh()->SetVertexPosition(0, {50, 60, 70});
+    const struct
+    {
+        const char* name;
+        std::initializer_list<const char*> inputs;
+    } blocks[] = {{"Twist", {nullptr, nullptr, nullptr, "FALSE"}},
+                  {"Twist", {}},
+                  {"Taper", {}},
+                  {"Taper", {nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, "FALSE"}},
+                  {"Stretch", {nullptr, nullptr, nullptr, "FALSE"}},
+                  {"Bend", {nullptr, nullptr, nullptr, "FALSE"}}};
+    for (const auto& block : blocks) {
+        SCOPED_TRACE(block.name);
+        JxVec3 expected;
+        for (const QXBeObject* owner : {static_cast<QXBeObject*>(entity), static_cast<QXBeObject*>(level),
+                                        static_cast<QXBeObject*>(other)}) {
+            QXMesh* mesh = AddMesh("mesh", {{1, 2, 3}, {-1, -1, -1}});
+            entity->SelectMesh(mesh);
+            QXBehavior* behavior = Make(block.name, owner, block.inputs);
+            if (owner != entity)
+                Aim(behavior, Create<QXParameter>(QXClassIds::Parameter), "Entity");
+            EXPECT_EQ(Run(behavior), 0);
+            EXPECT_TRUE(behavior->GetOutput(0)->IsActive());
+            if (owner == entity)
+                mesh->GetVertexPosition(0, expected);
+            ExpectAt(mesh, 0, expected);
+        }
+    }
+}
+
+TEST_F(MeshBehaviorsTest, BentPatchesKeepTheirShapeAndGetNewLight)
+{
+    RQXPatchMesh* sheet = CreatePatch();
+    for (int i = 0; i < 3; ++i)
+        sheet->SetDeformPosition(i, {static_cast<float>(i % 2), static_cast<float>(i / 2), 0});
+    level->GetLevelScene()->InsertObject(sheet, true);
+    entity->SelectMesh(sheet);
+    QXBehavior* bend = Make("Bend", entity, {"0:180", "1.57", "0,1,0"});
+    FakeRenderContext view(*static_cast<RQXRenderManager*>(context->GetRenderManager()));
+    JxVec3 expected;
+    for (int frame = 0; frame < 4; ++frame) {
+        EXPECT_EQ(Run(bend), 0);
+        JxVec3 corner;
+        sheet->GetDeformPosition(1, corner);
+        if (frame == 0)
+            expected = corner;
+        EXPECT_LT(JxLengthVec3(corner - expected), 1e-4f) << frame;
+        EXPECT_TRUE(entity->Draw(&view, 0));
     }
 }
 } // namespace

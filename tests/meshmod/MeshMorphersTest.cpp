@@ -36,6 +36,41 @@ TEST_F(MeshMorphersTest, PositionsAreMixed)
     EXPECT_EQ(Run(mix), 0xA008);
 }
 
+TEST_F(MeshMorphersTest, SkinsTakeTheLightOfAMixedShapeAtAnyTime)
+{
+    AddMesh("flat", {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}});
+    AddMesh("upright", {{0, 0, 0}, {1, 0, 0}, {0, 0, 1}});
+    FakeRenderContext view(*static_cast<RQXRenderManager*>(context->GetRenderManager()));
+    RQX3dEntity* bone = CreateEntity();
+    JxVec3 normals[2];
+    for (const bool wasDrawn : {false, true}) {
+        QXMesh* mesh = AddMesh("mesh", {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}});
+        mesh->SetFaceCount(1);
+        mesh->SetFaceVertexIndices(0, 0, 1, 2);
+        mesh->BuildNormals();
+        entity->SelectMesh(mesh);
+        QXSkin* skin = entity->MakeSkin();
+        skin->ResizeBones(1);
+        skin->FetchBoneRecord(0)->AttachBoneEntity(bone);
+        skin->ResizeVertices(3);
+        for (int i = 0; i < 3; ++i) {
+            skin->FetchVertexRecord(i)->ResizeInfluences(1);
+            skin->FetchVertexRecord(i)->StoreWeight(0, 1.0f);
+            JxVec3 position;
+            mesh->GetVertexPosition(i, position);
+            skin->FetchVertexRecord(i)->StoreInitialPosition(position);
+        }
+        if (wasDrawn)
+            entity->Draw(&view, 0);
+        RunNew("Multi Mesh Morpher", entity, {"flat", "0", "upright", "1"});
+        entity->Draw(&view, 0);
+        ExpectAt(mesh, 2, {0, 0, 1});
+        mesh->GetVertexNormal(0, normals[wasDrawn]);
+    }
+    EXPECT_NE(normals[0].y, 0.0f);
+    EXPECT_EQ(normals[0], normals[1]);
+}
+
 TEST_F(MeshMorphersTest, SettingsChooseTheInputsOfAMix)
 {
     QXBehavior* mix = Make("Multi Mesh Morpher", entity);

@@ -95,6 +95,44 @@ TEST_F(PrecomputeLightingTest, HighlightsAreAddedWhenAskedFor)
     EXPECT_EQ(mesh->GetVertexColor(0), 0x00330066u);
 }
 
+TEST_F(PrecomputeLightingTest, WhatLooksTheSameIsLitTheSame)
+{
+    const struct
+    {
+        const char* change;
+        const char* highlights;
+        float size;   ///< of the entity, whose vertices shrink as it grows
+        JxVec3 pivot; ///< against the vertices
+        JxVec3 place; ///< of all
+        float power;  ///< of a lamp that is darker by as much; 0 for one that is switched off
+        std::uint32_t color;
+    } cases[] = {
+        {"none", "TRUE", 1, {}, {}, 1, 0x33336666},  {"size", "TRUE", 0.1f, {}, {}, 1, 0x33336666},
+        {"size", "TRUE", 10, {}, {}, 1, 0x33336666}, {"place", "TRUE", 1, {}, {300, 0, 5}, 1, 0x33336666},
+        {"power", "TRUE", 1, {}, {}, 2, 0x33336666}, {"pivot", "FALSE", 1, {100, 0, 0}, {}, 1, 0x33336633},
+        {"switch", "TRUE", 1, {}, {}, 0, 0x33330000}};
+    RQXLight* light = AddLight(QXClassIds::TargetLight, QXLightDesc::Point);
+    light->SetSpecularEnabled(true);
+    FakeRenderContext view(*static_cast<RQXRenderManager*>(context->GetRenderManager()));
+    view.viewpoint = CreateEntity("eye");
+    renderContext = &view;
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.change);
+        entity->SetLocation(one.place + one.pivot);
+        entity->SetScaling({one.size, one.size, one.size});
+        for (int i = 0; i < mesh->GetVertexCount(); ++i)
+            mesh->SetVertexPosition(i, (JxVec3{0, 0, 1} - one.pivot) * (1 / one.size));
+        light->SetLocation(one.place + JxVec3{0, 0, 11});
+        light->SetActive(one.power != 0);
+        light->SetPower(one.power);
+        light->SetLightColour(one.power != 0 ? JxColor{0, 0.4f / one.power, 0.2f / one.power, 1}
+                                             : JxColor{1, 1, 1, 1});
+        view.viewpoint->SetLocation(one.place + JxVec3{0, 0, 3});
+        RunNew("Precompute Lighting", entity, {one.highlights});
+        EXPECT_EQ(mesh->GetVertexColor(0), one.color);
+    }
+}
+
 TEST_F(PrecomputeLightingTest, PatchesAreLitAsFinelyAsTheyAreDrawn)
 {
     RQXPatchMesh* sheet = CreatePatch();

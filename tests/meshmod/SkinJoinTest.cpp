@@ -2,6 +2,7 @@
 #include "tests/meshmod/MeshBehaviorsTest.h"
 
 #include <cmath>
+#include <random>
 
 namespace {
 /// A sleeve between two limbs that lie a unit from its ends.
@@ -89,6 +90,55 @@ TEST_F(SkinJoinTest, JoiningFollowsTheScript)
     Run(join);
     context->DestroyObject(join);
     Draw();
+}
+
+TEST_F(SkinJoinTest, OutOfViewASleeveBorrowsABoxUntilItIsSwitchedOff)
+{
+    entity->SetLocation({1e6f, 0, 0});
+    Draw();
+    ASSERT_TRUE(entity->WasFullyOutside());
+    const JxBox own = entity->GetBox(false);
+    Run(join);
+    EXPECT_NE(entity->GetBox(false).max, own.max);
+    Run(join, 1);
+    EXPECT_EQ(entity->GetBox(false).max, own.max);
+}
+
+TEST_F(SkinJoinTest, EachVertexFindsTheNearestOfMany)
+{
+    constexpr int Count = 400;
+    std::mt19937 random(3);
+    const auto scatter = [&random](QXMesh* mesh) {
+        mesh->SetVertexCount(Count);
+        for (int i = 0; i < Count; ++i)
+            mesh->SetVertexPosition(i, {static_cast<float>(random() % 12), static_cast<float>(random() % 12),
+                                        static_cast<float>(random() % 12)});
+    };
+    scatter(sleeve);
+    QXMesh* limb = upper->GetActiveMesh();
+    scatter(limb);
+    limb->SetVertexPosition(7, {NAN, 0, 0});
+    upper->SetLocation({});
+    lower->SelectMesh(nullptr);
+    JxVec3 expected[Count];
+    for (int i = 0; i < Count; ++i) {
+        sleeve->GetVertexPosition(i, expected[i]);
+        const JxVec3 from = expected[i];
+        float nearest = 1.5f;
+        for (int k = 0; k < Count; ++k) {
+            JxVec3 place;
+            limb->GetVertexPosition(k, place);
+            if (const float distance = JxLengthVec3(place - from); distance < nearest) {
+                nearest = distance;
+                expected[i] = place;
+            }
+        }
+    }
+    join->InvokeCallback(QXBehaviorMessage::ParametersEdition);
+    Run(join);
+    Draw();
+    for (int i = 0; i < Count; ++i)
+        ExpectAt(sleeve, i, expected[i]);
 }
 
 TEST_F(SkinJoinTest, FurtherInputsBecomeObjects)
