@@ -165,6 +165,8 @@ int RunTextureDisplace(QXBehaviorContext& context)
     auto* texture = QXCastObject<QXTexture>(behavior.ReadInputParamObject(0), QXClassIds::Texture);
     if (texture == nullptr)
         return Results::Done;
+    if (texture->ShowsOneSlot())
+        texture->BringBackPixels(-1);
     JxImageDesc image;
     texture->DescribeSlotImage(image);
     const std::uint8_t* texels = texture->SlotPixels(-1);

@@ -155,11 +155,15 @@ bool QXBitmapData::SelectSlot(int index)
         return false;
     if (index != state.currentSlot) {
         state.currentSlot = index;
-        // All faces of a cube map and all slices of a volume are shown together.
-        if ((state.flags & (QXBitmapDataFlags::CubeMap | QXBitmapDataFlags::Volume)) == 0)
+        if (ShowsOneSlot())
             AddBitmapFlags(QXBitmapDataFlags::Changed);
     }
     return true;
+}
+
+bool QXBitmapData::ShowsOneSlot() const
+{
+    return (state.flags & (QXBitmapDataFlags::CubeMap | QXBitmapDataFlags::Volume)) == 0;
 }
 
 /// After slots were removed.
@@ -372,7 +376,7 @@ bool QXBitmapData::PutPicture(int slot, QXPicture&& picture, JxPixelFormat forma
     return true;
 }
 
-bool QXBitmapData::CreateSlotImage(int newWidth, int newHeight, int /*bitsPerPixel*/, int slot)
+bool QXBitmapData::CreateSlotImage(int newWidth, int newHeight, int bitsPerPixel, int slot)
 {
     if (slot < 0)
         return false;
@@ -381,9 +385,12 @@ bool QXBitmapData::CreateSlotImage(int newWidth, int newHeight, int /*bitsPerPix
             AddBitmapFlags(QXBitmapDataFlags::Invalid);
         return false;
     }
-    // Compressed pictures can't be painted.
-    const JxPixelFormat format =
-        IsBlockCompressed(state.currentPixelFormat) ? +JxPixelFormats::Argb8888 : state.currentPixelFormat;
+    // It is going to be painted: compressed pictures can't be, and the pixels have the depth that was asked
+    // for.
+    const bool canBePainted =
+        !IsBlockCompressed(state.currentPixelFormat) &&
+        bitsPerPixel <= static_cast<int>(JxGetPixelFormatRecord(state.currentPixelFormat).bitsPerPixel);
+    const JxPixelFormat format = canBePainted ? state.currentPixelFormat : +JxPixelFormats::Argb8888;
     QXPicture picture(newWidth, newHeight, format);
     if (picture.IsEmpty())
         return false;
@@ -539,6 +546,14 @@ void QXBitmapData::ApplyKeyColor(const JxImageDesc& image) const
             pixel = (pixel & KeyColorMask) | (IsKeyColor(pixel) ? 0 : AlphaMask);
         }
     }
+}
+
+void QXBitmapData::SetPickThreshold(std::uint32_t threshold)
+{
+    state.pickThreshold = threshold;
+    // Picks read the picture, which may have been let go.
+    if (threshold != 0 && state.width > 0 && ShowsOneSlot())
+        BringBackPixels(-1);
 }
 
 void QXBitmapData::ClearBorderAlpha(const JxImageDesc& image)

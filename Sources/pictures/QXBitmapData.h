@@ -74,6 +74,8 @@ public:
     int CurrentSlot() const;
     /// With a movie this shows another frame.
     bool SelectSlot(int index);
+    /// False for cube maps and volumes, whose slots are shown together.
+    bool ShowsOneSlot() const;
     bool SetSlotCount(int count);
     bool RemoveSlot(int index);
     bool ClearSlots();
@@ -103,8 +105,8 @@ public:
     /// as opaque.
     std::uint32_t ShownAlphaAt(int column, int row, int slot) const;
 
-    /// Gives the slot an opaque black picture in the format of DescribeSlotImage, whatever the depth. The
-    /// first picture decides the size of all others.
+    /// Gives the slot an opaque black picture with at least so many bits for each pixel. The first picture
+    /// decides the size of all others.
     bool CreateSlotImage(int newWidth, int newHeight, int bitsPerPixel, int slot);
     /// Puts a picture into the slot, which takes over the pixels when their format is its own and converts
     /// them otherwise.
@@ -175,7 +177,7 @@ public:
 
     /// Alpha below which picking passes through; 0 when alpha doesn't matter to it.
     std::uint32_t PickThreshold() const { return state.pickThreshold; }
-    void SetPickThreshold(std::uint32_t threshold) { state.pickThreshold = threshold; }
+    void SetPickThreshold(std::uint32_t threshold);
 
     /// Resamples all slots.
     bool Resize(int newWidth, int newHeight);
@@ -260,7 +262,9 @@ private:
                        const std::vector<bool>& savedAsFiles) const;
     template <class Fetch>
     void LoadImages(QXChunk& chunk, int count, Fetch fetch);
-    void LoadFileNames(QXChunk& chunk, const std::vector<JxString>& namesBefore);
+    static PictureFile FindFile(const JxString& storedName, const std::vector<PictureFile>& filesBefore,
+                                std::size_t slot);
+    void LoadFileNames(QXChunk& chunk, const std::vector<PictureFile>& filesBefore);
 
     QXEngineContext* context;
     std::unique_ptr<QXMovieInfo> movie;

@@ -74,10 +74,11 @@ bool QXBitmapData::LoadSlotFile(int slot, const JxImageDesc* wanted)
 {
     if (!HasSlot(slot))
         return false;
-    const JxPixelFormat asked = state.storageMode == QXBitmapStorageMode::Procedural
-                                    ? +JxPixelFormats::Unknown
-                                : wanted != nullptr ? JxPixelFormatOfImage(*wanted)
-                                                    : state.storedPixelFormat;
+    JxPixelFormat asked = wanted != nullptr ? JxPixelFormatOfImage(*wanted) : state.storedPixelFormat;
+    if (state.storageMode == QXBitmapStorageMode::Procedural)
+        asked = JxPixelFormats::Unknown;
+    else if (asked != JxPixelFormats::Unknown)
+        asked = FindSafeFormat(asked, slot);
     const LoadedFile file = LoadFile(context, slots[slot].file.name.CStr(), asked);
     if (file.settings == nullptr)
         return false;
@@ -173,9 +174,8 @@ bool QXBitmapData::BringBackPixels(int index, const JxImageDesc* wanted)
 void QXBitmapData::DropReloadablePixels(int index)
 {
     QXBitmapSlot* const slot = FindSlot(index);
-    const bool isAlone = (state.flags & (QXBitmapDataFlags::CubeMap | QXBitmapDataFlags::Volume)) == 0;
-    if (slot != nullptr && movie == nullptr && isAlone && state.pickThreshold == 0 && !slot->file.isResized &&
-        slot->IsAsLoaded() && HasFile(slot->file.name))
+    if (slot != nullptr && movie == nullptr && ShowsOneSlot() && state.pickThreshold == 0 &&
+        !slot->file.isResized && slot->IsAsLoaded() && HasFile(slot->file.name))
         slot->picture = {};
 }
 
@@ -214,8 +214,7 @@ QXPicture QXBitmapData::LoadPicture(const JxString& name, JxPixelFormat format) 
 QXPicture QXBitmapData::LoadWholePicture(const QXBitmapSlot& slot, JxPixelFormat format) const
 {
     const QXPicture& held = slot.picture;
-    const bool isOne = (state.flags & (QXBitmapDataFlags::CubeMap | QXBitmapDataFlags::Volume)) == 0;
-    if (!isOne || slot.file.name.IsEmpty())
+    if (!ShowsOneSlot() || slot.file.name.IsEmpty())
         return {};
     if (held.IsEmpty())
         return LoadPicture(slot.file.name, format);
@@ -235,11 +234,7 @@ bool QXBitmapData::FindInFile(QXBitmapSlot& slot) const
     JxString name = slot.file.name;
     if (!ResolveFileName(name) || !HasFile(name))
         return false;
-    const QXPicture& picture = slot.picture;
-    const QXPicture found = LoadPicture(name, picture.Format());
-    if (found.IsEmpty() || found.desc.width != picture.desc.width ||
-        found.desc.height != picture.desc.height ||
-        std::memcmp(found.pixels.get(), picture.pixels.get(), picture.Size()) != 0)
+    if (!QXIsSamePicture(LoadPicture(name, slot.picture.Format()), slot.picture))
         return false;
     slot.file = {name, {}, false};
     slot.NotePicture();
@@ -260,7 +255,12 @@ std::vector<JxString> QXBitmapData::ListFileNames() const
 
 int QXBitmapData::SaveSlotToFile(const char* fileName, int slot, bool useSaveFormat)
 {
-    if (fileName == nullptr || !HasSlotPixels(slot))
+    const QXBitmapSlot* const saved = FindSlot(slot);
+    if (fileName == nullptr || saved == nullptr)
+        return 0;
+    QXPicture loaded;
+    const QXPicture& picture = FindPictureToSave(*saved, loaded, nullptr);
+    if (picture.IsEmpty())
         return 0;
     const QXPathSplitter path(fileName);
     QXFileExtension extension(path.ExtensionPart()[0] != 0 ? path.ExtensionPart() : ".bmp");
@@ -282,7 +282,6 @@ int QXBitmapData::SaveSlotToFile(const char* fileName, int slot, bool useSaveFor
         if (defaults != nullptr)
             settings = *defaults;
     }
-    const QXPicture& picture = FindSlot(slot)->picture;
     settings.desc = picture.desc;
     settings.data = picture.pixels.get();
     JxString dotted(".");

@@ -22,19 +22,6 @@ void PutFileName(QXChunk& chunk, JxString name)
     chunk.PutText(QXStripPath(name));
 }
 
-/// Finds the folder of a name that was stored without it among the names from before the load, that of the
-/// same slot first.
-void RestoreFolder(JxString& name, const std::vector<JxString>& namesBefore, std::size_t slot)
-{
-    const auto isWholeName = [&](const JxString& before) {
-        return JxStringRef(QXFileNameIn(before.CStr())) == name.CStr();
-    };
-    if (slot < namesBefore.size() && isWholeName(namesBefore[slot]))
-        name = namesBefore[slot];
-    else if (const auto found = std::ranges::find_if(namesBefore, isWholeName); found != namesBefore.end())
-        name = *found;
-}
-
 } // namespace
 
 // Saving
@@ -82,14 +69,18 @@ bool QXBitmapData::IsSavedAsFile(QXBitmapSlot& slot, QXBitmapSaveMode mode, QXSc
     return isInFile ? file.CanReferToPicture(slot.file.name) : slot.picture.IsEmpty();
 }
 
-/// The slot's picture for a save; `loaded` keeps it if it has to come from its file. Where there is none, the
-/// file alone has it and comes along.
+/// The slot's picture for a save; `loaded` keeps it if it has to come from its file, which may have more of
+/// it than there is in memory. Where there is none, the file alone has it and comes along.
 const QXPicture& QXBitmapData::FindPictureToSave(const QXBitmapSlot& slot, QXPicture& loaded,
                                                  QXSceneFile* file) const
 {
     loaded = LoadWholePicture(slot, JxPixelFormats::Argb8888);
-    if (!loaded.IsEmpty())
-        return loaded;
+    if (!loaded.IsEmpty()) {
+        const bool isInMemory =
+            !slot.picture.IsEmpty() &&
+            QXIsSamePicture(QXConvertPicture(slot.picture.desc, JxPixelFormats::Argb8888), loaded);
+        return isInMemory ? slot.picture : loaded;
+    }
     if (slot.picture.IsEmpty() && !slot.file.name.IsEmpty() && file != nullptr)
         file->AddMediaFile(slot.file.name, QXPathManager::BitmapPaths,
                            EffectiveSaveMode() == QXBitmapSaveMode::IncludeFiles);
@@ -147,7 +138,11 @@ void QXBitmapData::SaveRawImages(QXChunk& chunk, QXSceneFile* file, std::uint32_
 
 void QXBitmapData::LoadFromChunk(QXChunk& chunk, const QXBitmapSectionTags& tags)
 {
-    const std::vector<JxString> namesBefore = ListFileNames();
+    std::vector<PictureFile> filesBefore;
+    for (const QXBitmapSlot& slot : slots)
+        filesBefore.push_back(slot.file);
+    if (movie != nullptr)
+        filesBefore = {{movie->fileName, {}, false}};
     bool isEmptied = false;
     const auto findSection = [&](std::uint32_t tag) {
         if (tag == 0 || !chunk.FindSection(tag))
@@ -172,11 +167,11 @@ void QXBitmapData::LoadFromChunk(QXChunk& chunk, const QXBitmapSectionTags& tags
         LoadImages(chunk, chunk.FetchInt(), [&] { return chunk.FetchLegacyBitmap(); });
 
     if (findSection(tags.fileNames))
-        LoadFileNames(chunk, namesBefore);
+        LoadFileNames(chunk, filesBefore);
     if (findSection(tags.movieName)) {
         JxString name = chunk.FetchTextValue();
         if (name.Length() >= ShortestFileName) {
-            RestoreFolder(name, namesBefore, 0);
+            name = FindFile(name, filesBefore, 0).name;
             ResolveFileName(name);
             OpenMovie(name.CStr());
         }
@@ -195,18 +190,32 @@ void QXBitmapData::LoadImages(QXChunk& chunk, int count, Fetch fetch)
     }
 }
 
+/// The file of a name that was stored without its folder, among those from before the load: that of the same
+/// slot first.
+QXBitmapData::PictureFile QXBitmapData::FindFile(const JxString& storedName,
+                                                 const std::vector<PictureFile>& filesBefore,
+                                                 std::size_t slot)
+{
+    const auto fits = [&](const PictureFile& file) {
+        return JxStringRef(QXFileNameIn(file.name.CStr())) == storedName.CStr();
+    };
+    if (slot < filesBefore.size() && fits(filesBefore[slot]))
+        return filesBefore[slot];
+    const auto found = std::ranges::find_if(filesBefore, fits);
+    return found != filesBefore.end() ? *found : PictureFile{storedName, {}, false};
+}
+
 /// Names the slots, and loads those from their files that have no pixels yet.
-void QXBitmapData::LoadFileNames(QXChunk& chunk, const std::vector<JxString>& namesBefore)
+void QXBitmapData::LoadFileNames(QXChunk& chunk, const std::vector<PictureFile>& filesBefore)
 {
     const int count = chunk.FetchInt();
     for (int i = 0; i < count && chunk.WordsLeft() > 0; ++i) {
         if (!HasSlot(i))
             SetSlotCount(i + 1);
-        JxString name = chunk.FetchTextValue();
+        const JxString name = chunk.FetchTextValue();
         if (name.Length() < ShortestFileName)
             continue;
-        RestoreFolder(name, namesBefore, i);
-        slots[i].file = {name, {}, false};
+        slots[i].file = FindFile(name, filesBefore, i);
         if (!slots[i].picture.IsEmpty())
             continue;
         const bool exists = ResolveFileName(slots[i].file.name);

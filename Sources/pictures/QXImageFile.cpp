@@ -68,7 +68,8 @@ int QXSaveImageFile(const char* fileName, const JxImageDesc& image)
         return SaveThroughMemory(*reader, fileName, settings) ? 1 : 0;
     // What the readers answer for success differs, so the file itself tells. One that is there already does
     // so only if it can be written.
-    if (HasContent(fileName) && !QXFileStreamWriter().TestAppend(fileName))
+    if (!(reader->GetCapabilities() & QXReaderCapabilities::SavesFiles) ||
+        (HasContent(fileName) && !QXFileStreamWriter().TestAppend(fileName)))
         return 0;
     reader->SaveToFile(fileName, &settings);
     return HasContent(fileName) ? 1 : 0;

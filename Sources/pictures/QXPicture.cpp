@@ -80,6 +80,12 @@ QXPicture QXCopyPicture(const QXPicture& source)
     return copy;
 }
 
+bool QXIsSamePicture(const QXPicture& a, const QXPicture& b)
+{
+    return !a.IsEmpty() && !b.IsEmpty() && a.desc.width == b.desc.width && a.desc.height == b.desc.height &&
+           a.Format() == b.Format() && std::memcmp(a.pixels.get(), b.pixels.get(), a.Size()) == 0;
+}
+
 QXPicture QXConvertPicture(const JxImageDesc& source, JxPixelFormat format)
 {
     if (IsBlockCompressed(JxPixelFormatOfImage(source))) {

@@ -41,6 +41,9 @@ std::int64_t QXPictureSize(int width, int height, JxPixelFormat format);
 /// Empty for an empty picture.
 QXPicture QXCopyPicture(const QXPicture& source);
 
+/// Whether both have the same size, format and pixels. An empty picture is like no other.
+bool QXIsSamePicture(const QXPicture& a, const QXPicture& b);
+
 /// The picture in another format; empty when there is no way from one to the other. Where the source has no
 /// alpha it is opaque.
 QXPicture QXConvertPicture(const JxImageDesc& source, JxPixelFormat format);

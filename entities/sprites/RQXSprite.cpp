@@ -297,7 +297,7 @@ bool RQXSprite::UploadToVideoMemory(QXRenderContext* renderContext)
 void RQXSprite::LoadMissingPicture()
 {
     if (StorageMode() != QXBitmapStorageMode::Procedural && ImageWidth() == -1 && ImageHeight() == -1)
-        BringBackPixels(0);
+        BringBackPixels(-1);
 }
 
 bool RQXSprite::RefreshVideoMemory()

@@ -75,6 +75,7 @@ private:
 
     bool EnsureIn(QXRasterizerContext& target, bool clamp);
     bool NeedsNewVideoCopy(QXRasterizerContext& target, bool clamp);
+    bool IsLeftToRasterizer() const;
     bool LoadIntoVideoMemory(QXRasterizerContext& target);
     bool UploadTo(QXRasterizerContext& target, bool clamp);
     bool LoadMissingPictures(QXTextureDesc& wanted);

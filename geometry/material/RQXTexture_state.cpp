@@ -132,6 +132,8 @@ QXResult RQXTexture::LoadState(QXChunk* chunk, QXSceneFile* file)
     QXTexture::LoadState(chunk, file);
     if (chunk->FindSection(Sections::StorageMode))
         SetStorageMode(static_cast<QXBitmapStorageMode>(chunk->FetchInt()));
+    else if (file == nullptr && chunk->FindSection(Sections::Main))
+        SetStorageMode(QXBitmapStorageMode::Procedural); // a file leaves it to the settings
     if (chunk->ObjectVersion() >= MainSectionVersion) {
         LoadMainSection(*chunk);
         LoadUserMipLevels(*chunk);

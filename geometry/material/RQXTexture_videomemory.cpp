@@ -117,16 +117,22 @@ bool RQXTexture::EnsureIn(QXRasterizerContext& target, bool clamp)
 {
     if (HasBitmapFlags(QXBitmapDataFlags::Invalid))
         return false;
-    clamp = clamp && target.GetDriver()->HasCapability(QXRasterizerCapabilityFlags::ClampBorder);
+    clamp = clamp && ShowsOneSlot() &&
+            target.GetDriver()->HasCapability(QXRasterizerCapabilityFlags::ClampBorder);
     if (NeedsNewVideoCopy(target, clamp))
         return LoadIntoVideoMemory(target) || UploadTo(target, clamp);
 
     rasterizerContext = &target;
-    const QXTextureDesc& desc = *target.TextureDescAt(rasterizerIndex);
-    const bool isDrawnInto = (desc.flags & QXRasterizerObjectFlags::RenderTarget) != 0;
-    const bool isOutOfDate =
-        desc.pictures.content != GetPictureChanges().content || (clamp && !desc.hasTransparentBorder);
-    return isDrawnInto || !isOutOfDate || RefreshVideoMemory(clamp);
+    QXTextureDesc& desc = *target.TextureDescAt(rasterizerIndex);
+    if ((desc.flags & QXRasterizerObjectFlags::RenderTarget) != 0)
+        return true;
+    if (desc.pictures.content != GetPictureChanges().content)
+        return RefreshVideoMemory(clamp);
+    if (clamp && !desc.hasTransparentBorder) {
+        RefreshVideoMemory(clamp);
+        desc.hasTransparentBorder = true; // as far as it can have one
+    }
+    return true;
 }
 
 /// Deletes a video copy that can't be kept.
@@ -140,19 +146,29 @@ bool RQXTexture::NeedsNewVideoCopy(QXRasterizerContext& target, bool clamp)
     const bool lacksAlpha =
         (IsKeyColorEnabled() || clamp) && desc->format.alphaMask == 0 && IsPlain(desc->format);
     const bool hasOtherMipmaps = (desc->mipLevelCount != 0) != (mipmapMode != 0);
-    if (!lacksAlpha && !hasOtherMipmaps && desc->pictures.format == GetPictureChanges().format)
+    const QXPictureChanges& present = GetPictureChanges();
+    const bool isRefreshed = desc->pictures.content == present.content || !IsLeftToRasterizer();
+    if (!lacksAlpha && !hasOtherMipmaps && desc->pictures.format == present.format && isRefreshed)
         return false;
     target.DeleteObject(rasterizerIndex, TextureKind);
     return true;
 }
 
-/// Has the rasterizer read the file of a texture that isn't in memory. False when it can't.
-bool RQXTexture::LoadIntoVideoMemory(QXRasterizerContext& target)
+/// Whether the picture isn't in memory and in a file that the rasterizer reads by itself.
+bool RQXTexture::IsLeftToRasterizer() const
 {
     const char* const fileName = SlotFileName(CurrentSlot());
-    if (StorageMode() != QXBitmapStorageMode::Discard || HasSlotPixels(-1) || fileName == nullptr ||
-        !IsRasterizerFile(fileName))
+    return StorageMode() == QXBitmapStorageMode::Discard && !HasSlotPixels(-1) && fileName != nullptr &&
+           IsRasterizerFile(fileName);
+}
+
+/// Has the rasterizer read the file of a texture that is left to it. False when it can't.
+bool RQXTexture::LoadIntoVideoMemory(QXRasterizerContext& target)
+{
+    // A key colour is applied to pixels in memory, if they can be had.
+    if (!IsLeftToRasterizer() || (IsKeyColorEnabled() && ShowsOneSlot() && BringBackPixels(-1)))
         return false;
+    const char* const fileName = SlotFileName(CurrentSlot());
     const bool isCubeMap = HasBitmapFlags(QXBitmapDataFlags::CubeMap);
     const bool isVolume = HasBitmapFlags(QXBitmapDataFlags::Volume);
     const QXTextureLoadOptions options = {mipmapMode, HasBitmapFlags(QXBitmapDataFlags::VideoHint)};
@@ -216,7 +232,7 @@ bool RQXTexture::UploadTo(QXRasterizerContext& target, bool clamp)
     flagIf(IsKeyColorEnabled(), QXRasterizerObjectFlags::ColorKey);
     if (HasBitmapFlags(QXBitmapDataFlags::Volume))
         wanted.depth = SlotCount();
-    wanted.mipLevelCount = mipmapMode;
+    wanted.mipLevelCount = mipmapMode != 0 ? Mipmapped : 0; // the former count was that of another size
 
     const JxPixelFormat format = StoredPixelFormat();
     const bool isChosen = format != JxPixelFormats::Unknown;
@@ -239,12 +255,12 @@ bool RQXTexture::UploadTo(QXRasterizerContext& target, bool clamp)
     return RefreshVideoMemory(clamp);
 }
 
-/// Loads pictures that were never in memory, and gives the wanted texture their size.
+/// Loads what is drawn of pictures that were never in memory, and gives the wanted texture their size.
 bool RQXTexture::LoadMissingPictures(QXTextureDesc& wanted)
 {
     if (StorageMode() != QXBitmapStorageMode::Procedural && ImageWidth() == -1 && ImageHeight() == -1)
         for (int i = 0; i < SlotCount(); ++i)
-            if (!BringBackPixels(i, &wanted.format))
+            if ((!ShowsOneSlot() || i == CurrentSlot()) && !BringBackPixels(i, &wanted.format))
                 return false;
     wanted.format.width = ImageWidth();
     wanted.format.height = ImageHeight();

@@ -100,6 +100,17 @@ TEST_F(QXBitmapDataTest, TheFirstPictureDecidesTheSizeOfAllOthers)
     ASSERT_TRUE(bitmap.SetSlotCount(1));
     EXPECT_TRUE(bitmap.CreateSlotImage(8, 8, 32, 0));
     EXPECT_EQ(bitmap.ImageWidth(), 8);
+
+    // Whoever paints has the depth that he asked for, whatever the format of the video copy.
+    QXBitmapData shadow(context);
+    shadow.SetStorageMode(QXBitmapStorageMode::VideoShadow);
+    shadow.SetStoredPixelFormat(JxPixelFormats::Rgb565);
+    for (const int depth : {16, 32}) {
+        ASSERT_TRUE(shadow.CreateSlotImage(4, 4, depth, 0));
+        JxImageDesc image;
+        shadow.DescribeSlotImage(image);
+        EXPECT_EQ(static_cast<int>(image.bitsPerPixel), depth);
+    }
 }
 
 TEST_F(QXBitmapDataTest, TheCurrentSlotStaysInTheList)
@@ -195,6 +206,7 @@ TEST_F(QXBitmapDataTest, NoChangeOfFormatOrModeCostsAPicture)
         SCOPED_TRACE(seed);
         std::mt19937 random(seed);
         const auto pick = [&](unsigned count) { return random() % count; };
+        FakeImageReader::Options().choosesFormat = pick(2) == 0;
         auto picture = std::make_unique<QXBitmapData>(context);
         for (const std::string& file : files) {
             const int slot = picture->SlotCount();
@@ -267,6 +279,17 @@ TEST_F(QXBitmapDataTest, OriginalFilesStandInForPixels)
     bitmap.DropReloadablePixels(0);
     EXPECT_TRUE(bitmap.HasSlotPixels(0)) << "it was painted";
     ASSERT_TRUE(bitmap.LoadSlotFile(0));
+    const std::unique_ptr<QXChunk> state = QXNewChunk(QXClassIds::Texture);
+    bitmap.SaveToChunk(*state, nullptr, Tags);
+    state->Finish();
+    bitmap.LoadFromChunk(*state, Tags);
+    bitmap.DropReloadablePixels(0);
+    EXPECT_FALSE(bitmap.HasSlotPixels(0)) << "a reset leaves them reloadable";
+    EXPECT_NE(bitmap.SaveSlotToFile(folder.File("b.fake").c_str(), 0, false), 0);
+    EXPECT_EQ(TempFolder::Read(folder.File("b.fake")), TempFolder::Read(file));
+    bitmap.SetPickThreshold(1);
+    EXPECT_TRUE(bitmap.HasSlotPixels(0)) << "picks read them";
+    bitmap.SetPickThreshold(0);
     bitmap.DropReloadablePixels(0);
     bitmap.SelectSlot(1);
     bitmap.SetStoredPixelFormat(JxPixelFormats::Rgb565);
@@ -458,6 +481,16 @@ TEST_F(QXBitmapDataTest, SaveModesDecideWhatAFileHolds)
         }
         EXPECT_EQ(scene->GetIncludedFiles().Count(), test.mode == Mode::IncludeFiles && test.hasFile);
     }
+}
+
+TEST_F(QXBitmapDataTest, CompressedPicturesAreSavedAsTheyAre)
+{
+    const std::string picture = FakeImageReader::File(Gradient(8, 8, JxPixelFormats::Dxt5).desc);
+    bitmap.SetStorageMode(QXBitmapStorageMode::VideoShadow);
+    bitmap.SetStoredPixelFormat(JxPixelFormats::Dxt5);
+    ASSERT_TRUE(bitmap.LoadSlot(folder.Write("a.fake", picture).c_str(), 0));
+    EXPECT_NE(bitmap.SaveSlotToFile(folder.File("b.fake").c_str(), 0, false), 0);
+    EXPECT_EQ(TempFolder::Read(folder.File("b.fake")), picture);
 }
 
 TEST_F(QXBitmapDataTest, ANameStandsForAPictureThatItLeadsTo)

@@ -54,6 +54,8 @@ TEST_F(QXImageFile, IsWrittenOrReported)
     const std::string older = TempFolder::Read(file);
     FakeImageReader::Options().savesNothing = true;
     EXPECT_EQ(QXSaveImageFile(file.c_str(), picture.desc), 0);
+    FakeImageReader::Options().capabilities = QXReaderCapabilities::LoadsFiles;
+    EXPECT_EQ(QXSaveImageFile(file.c_str(), picture.desc), 0);
     EXPECT_EQ(TempFolder::Read(file), older);
 }
 

@@ -129,11 +129,12 @@ TEST_F(SpriteTest, PicturesThatAreOnlyNamedAreLoadedToBeDrawn)
          {QXBitmapStorageMode::Procedural, QXBitmapStorageMode::VideoShadow, QXBitmapStorageMode::Discard}) {
         RQXSprite& sprite = *CreateSprite();
         sprite.SetStorageMode(mode);
-        ASSERT_TRUE(sprite.LoadImage(file.c_str()));
+        ASSERT_TRUE(sprite.LoadImage(file.c_str(), 1));
+        sprite.SelectSlot(1);
         RQXSprite& loaded = *SaveAndLoad(sprite);
         EXPECT_EQ(loaded.Draw(&view), QXResults::Ok);
         EXPECT_EQ(loaded.ImageWidth(), 8);
-        EXPECT_EQ(loaded.HasSlotPixels(0), mode != QXBitmapStorageMode::Discard);
+        EXPECT_EQ(loaded.HasSlotPixels(1), mode != QXBitmapStorageMode::Discard);
     }
 }
 

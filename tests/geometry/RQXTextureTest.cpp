@@ -86,6 +86,10 @@ TEST_F(RQXTextureTest, MainSectionLeavesOutWhatIsNotNeeded)
     EXPECT_EQ(chunk->FetchInt(), 5);
     EXPECT_FALSE(chunk->FindSection(0x800000));
     EXPECT_FALSE(chunk->FindSection(0x80000));
+    // Which doesn't mean that a reset leaves it as it is.
+    texture->SetStorageMode(QXBitmapStorageMode::Discard);
+    texture->LoadState(chunk.get(), nullptr);
+    EXPECT_EQ(texture->StorageMode(), QXBitmapStorageMode::Procedural);
     // A state without content of its own is that of the object.
     EXPECT_FALSE(texture->SaveState(nullptr, 0)->FindSection(0xFFF000));
 }

@@ -131,6 +131,7 @@ TEST_F(TextureVideoTest, DiscardedPicturesAreLoadedForTheVideoCopy)
     texture->SetStorageMode(QXBitmapStorageMode::Discard);
     texture->SetSaveMode(QXBitmapSaveMode::ReferenceFiles);
     texture->LoadImage(file.c_str(), 0);
+    texture->SetSlotCount(2); // a slot without a picture hides no other
     EXPECT_EQ(texture->ImageWidth(), -1);
     EXPECT_EQ(texture->ApplyToStage(view.get(), false, 0), QXTextureBinding::Bound);
     EXPECT_EQ(texture->ImageWidth(), 2);
@@ -158,6 +159,22 @@ TEST_F(TextureVideoTest, DiscardedPicturesAreLoadedForTheVideoCopy)
     EXPECT_TRUE(painted->HasSlotPixels(0));
 }
 
+TEST_F(TextureVideoTest, CubeMapsThatTheRasterizerReadsStayInSight)
+{
+    std::string file = "DDS ";
+    file.resize(128);
+    constexpr std::uint32_t isCubeMap = 0x200;
+    std::memcpy(&file[112], &isCubeMap, sizeof(isCubeMap));
+    RQXTexture* const texture = CreateTexture();
+    texture->LoadImage(folder.Write("sky.dds", file).c_str(), 0);
+    for (int frame = 0; frame < 4; ++frame) {
+        if (frame == 3)
+            texture->MarkChanged(0);
+        EXPECT_NE(texture->ApplyToStage(view.get(), true, 0), QXTextureBinding::None);
+    }
+    EXPECT_EQ(recorder.Count("LoadCubeTextureFile"), 2);
+}
+
 TEST_F(TextureVideoTest, EveryViewShowsThePresentPicture)
 {
     auto& manager = *static_cast<RQXRenderManager*>(context->GetRenderManager());
@@ -176,7 +193,7 @@ TEST_F(TextureVideoTest, EveryViewShowsThePresentPicture)
     RecordedImage shown[2];
     std::mt19937 random(1);
     for (int step = 0; step < 200; ++step) {
-        const unsigned change = random() % 8;
+        const unsigned change = random() % 9;
         SCOPED_TRACE(testing::Message() << "step " << step << ": " << change);
         const int side = 1 << random() % 4;
         if (change == 0)
@@ -193,6 +210,8 @@ TEST_F(TextureVideoTest, EveryViewShowsThePresentPicture)
             EXPECT_EQ(texture->LoadState(state.get(), nullptr), 0);
         else if (change == 6)
             texture->SetMipmapped(random() % 2 != 0);
+        else if (change == 7)
+            texture->SetStorageMode(static_cast<QXBitmapStorageMode>(random() % 3));
         else if (std::uint8_t* const pixels = texture->SlotPixels(-1)) {
             pixels[0] = static_cast<std::uint8_t>(random());
             texture->MarkChanged(-1);
@@ -202,7 +221,10 @@ TEST_F(TextureVideoTest, EveryViewShowsThePresentPicture)
         RecordedImage expected;
         draw(anew, expected);
         for (const RecordedImage& picture : shown)
-            EXPECT_EQ(picture.pixels, expected.pixels);
+            EXPECT_TRUE(QXIsSamePicture(QXConvertPicture(picture.desc, JxPixelFormats::Argb8888),
+                                        QXConvertPicture(expected.desc, JxPixelFormats::Argb8888)));
+        EXPECT_EQ(texture->GetRasterizerDesc()->mipLevelCount,
+                  texture->GetMipmapMode() != 0 ? std::bit_width(unsigned(texture->ImageWidth())) : 0);
     }
 }
 

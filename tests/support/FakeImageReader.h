@@ -4,6 +4,7 @@
 #include "Sources/pictures/QXPicture.h"
 #include "Sources/plugins/QXPluginManager.h"
 #include "mathlib/files/JxFile.h"
+#include "mathlib/pictures/BlockCompression.h"
 
 #include <cstring>
 #include <string>
@@ -65,6 +66,9 @@ public:
         const std::uint32_t header[] = {Mark, JxPixelFormatOfImage(image), std::uint32_t(image.width),
                                         std::uint32_t(image.height)};
         std::string file(reinterpret_cast<const char*>(header), sizeof(header));
+        if (IsBlockCompressed(JxPixelFormatOfImage(image)))
+            return file.append(reinterpret_cast<const char*>(image.image),
+                               CompressedSize(JxPixelFormatOfImage(image), image.width, image.height));
         for (int row = 0; row < image.height; ++row)
             file.append(reinterpret_cast<const char*>(image.image) + row * image.bytesPerLine,
                         image.width * image.bitsPerPixel / 8);
@@ -101,18 +105,22 @@ public:
             return 3;
         std::memcpy(picture.pixels.get(), static_cast<const char*>(bytes) + sizeof(header), picture.Size());
         const JxPixelFormat wanted = JxPixelFormatOfImage(settings.desc);
-        if (Options().choosesFormat && wanted != JxPixelFormats::Unknown)
+        if (Options().choosesFormat && wanted != JxPixelFormats::Unknown && !IsBlockCompressed(wanted))
             picture = QXConvertPicture(picture.desc, wanted);
 
+        *loaded = &settings;
+        ++Options().loadCount;
         settings.desc = picture.desc;
+        if (Options().padding == 0) {
+            settings.data = picture.pixels.release();
+            return 0;
+        }
         settings.desc.bytesPerLine += Options().padding;
         settings.data = static_cast<std::uint8_t*>(
             JxAlignedAlloc(std::size_t(settings.desc.bytesPerLine) * settings.desc.height, 16));
         for (int row = 0; row < picture.desc.height; ++row)
             std::memcpy(settings.data + row * settings.desc.bytesPerLine,
                         picture.pixels.get() + row * picture.desc.bytesPerLine, picture.desc.bytesPerLine);
-        *loaded = &settings;
-        ++Options().loadCount;
         return 0;
     }
 

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 namespace {
@@ -167,6 +168,11 @@ public:
             return QXRasterizerContext::MakeObject(index, kind, wanted);
         auto texture = std::make_unique<QXTextureDesc>(static_cast<const QXTextureDesc&>(*wanted));
         texture->flags |= QXRasterizerObjectFlags::Exists;
+        // What is asked for as -1 becomes all that the size has.
+        if (texture->mipLevelCount < 0)
+            texture->mipLevelCount = std::bit_width(
+                static_cast<unsigned>(std::max(texture->format.width, texture->format.height)));
+        static_cast<QXTextureDesc*>(wanted)->mipLevelCount = texture->mipLevelCount;
         texture->format.bytesPerLine =
             texture->format.width * static_cast<int>(texture->format.bitsPerPixel) / 8;
         return StoreObject(index, kind, std::move(texture));
@@ -181,6 +187,18 @@ public:
         recorded.pixels.assign(image.image, image.image + std::ptrdiff_t{image.bytesPerLine} * image.height);
         recorded.desc.image = recorded.pixels.data();
         return true;
+    }
+
+    /// Reads nothing.
+    bool LoadCubeTextureFile(int textureIndex, const char*, const QXTextureLoadOptions& options) override
+    {
+        QXTextureDesc wanted;
+        wanted.flags = QXRasterizerObjectFlags::CubeMap;
+        JxImageDescForPixelFormat(JxPixelFormats::Argb8888, wanted.format);
+        wanted.format.width = wanted.format.height = 4;
+        wanted.mipLevelCount = options.mipLevelCount;
+        return Record("LoadCubeTextureFile") &&
+               MakeObject(textureIndex, QXRasterizerObjectKind::Texture, &wanted);
     }
 
     bool CopyRenderTargetTo(int textureIndex, const JxRect*, const JxRect*, int) override
