@@ -166,13 +166,19 @@ QXSceneFile::QXSceneFile(QXEngineContext* context) : context(context)
 
 QXSceneFile::~QXSceneFile()
 {
-    Reset();
     if (context == nullptr)
         return;
+    GiveUpSave();
     context->SetSaveMarkers({});
-    // A save that was never completed ends here.
-    if (context->GetSavingFile() == this)
-        context->SetSavingFile(nullptr);
+}
+
+/// Ends a save that was begun and never completed, for all who prepared for it.
+void QXSceneFile::GiveUpSave()
+{
+    if (context->GetSavingFile() != this)
+        return;
+    context->NotifyAllBehaviors(QXBehaviorMessage::PostSave);
+    EndSave();
 }
 
 void QXSceneFile::Reset()
@@ -191,6 +197,7 @@ void QXSceneFile::Reset()
 
 QXResult QXSceneFile::BeginSave(const char* name, std::uint32_t flags)
 {
+    GiveUpSave();
     Reset();
     context->SetSavingFile(nullptr);
     if (name == nullptr)
@@ -213,6 +220,7 @@ QXResult QXSceneFile::BeginSave(const char* name, std::uint32_t flags)
         result = QXResults::CannotWriteToFile;
     }
     if (result != QXResults::Ok) {
+        context->DispatchPostSave();
         context->SetSavingFile(nullptr);
         return result;
     }

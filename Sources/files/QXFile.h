@@ -136,6 +136,7 @@ protected:
 
 private:
     void NoteObject(QXObject* object);
+    void GiveUpSave();
     void EndSave();
     void TellOfScripts();
     void ListPictureFiles();

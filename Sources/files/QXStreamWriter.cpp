@@ -7,8 +7,10 @@ int QXFileStreamWriter::Open(const char* name)
     target = name;
     part = target;
     part.AppendText(".part");
-    if (SystemCanReplaceFile(target.CStr()) && !SystemNameIsTaken(part.CStr()) &&
-        file.Open(part.CStr(), JxFileMode::Write))
+    // Another program may be saving the file, or have been ended while it did.
+    for (int i = 1; SystemNameIsTaken(part.CStr()); ++i)
+        part.PrintFormatted("%s.part%d", target.CStr(), i);
+    if (SystemCanReplaceFile(target.CStr()) && file.Open(part.CStr(), JxFileMode::Write))
         return 1;
     // A device, a link, or a folder that takes no further file.
     part = "";

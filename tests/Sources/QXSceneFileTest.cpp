@@ -1,6 +1,7 @@
 #include "Sources/files/QXFile.h"
 
 #include "Sources/files/QXStreamWriter.h"
+#include "Sources/managers/QXBaseManager.h"
 #include "Sources/managers/QXVariableManager.h"
 #include "Sources/objects/QXBeObject.h"
 #include "Sources/objects/QXClassDefinition.h"
@@ -43,6 +44,21 @@ public:
 
     QXObject* needed = nullptr;
     bool fails = false;
+};
+
+/// Counts saves that have begun and not ended.
+class SaveListener : public QXBaseManager
+{
+public:
+    explicit SaveListener(QXEngineContext* context) : QXBaseManager(context, {0xAA, 0xBB}, "Save Listener")
+    {
+        context->RegisterManager(this);
+    }
+    std::uint32_t EventMask() const override { return QXManagerEvent::PreSave | QXManagerEvent::PostSave; }
+    QXResult PreSave() override { return ++openSaves, 0; }
+    QXResult PostSave() override { return --openSaves, 0; }
+
+    int openSaves = 0;
 };
 
 class QXSceneFileTest : public EngineTest
@@ -211,11 +227,20 @@ TEST_F(QXSceneFileTest, AnObjectThatFailsIsReportedAndTheOthersAreSaved)
 TEST_F(QXSceneFileTest, SaysWhatWentWrongAndSavesAgain)
 {
     QXObject* object = Create(QXClassIds::BeObject, "Object");
+    const SaveListener& listener = *new SaveListener(context);
     EXPECT_EQ(Save(PathOf("program.EXE"), {object}), -22);
     EXPECT_EQ(Save(PathOf("missing/folder.zko"), {object}), -50);
     EXPECT_EQ(Save("/dev/full", {object}), -49);
     EXPECT_FALSE(context->IsSaving());
-    EXPECT_EQ(context->CreateSceneFile()->BeginSave(PathOf("left.zko").c_str(), Everything), 0);
+    EXPECT_EQ(listener.openSaves, 0);
+    {
+        const auto file = context->CreateSceneFile();
+        for (const char* name : {"left.zko", "left too.zko"}) {
+            EXPECT_EQ(file->BeginSave(PathOf(name).c_str(), Everything), 0);
+            EXPECT_EQ(listener.openSaves, 1);
+        }
+    }
+    EXPECT_EQ(listener.openSaves, 0);
     EXPECT_FALSE(context->IsSaving());
     EXPECT_EQ(Save(PathOf("good.zko"), {object}), 0);
     EXPECT_EQ(SceneFileReader(PathOf("good.zko")).objects.size(), 1u);
@@ -226,6 +251,7 @@ TEST_F(QXSceneFileTest, AFullDiskLeavesWhatStoodThere)
     QXObject* object = Create(QXClassIds::BeObject, "Object");
     ASSERT_EQ(Save(PathOf("old.zko"), {object}), 0);
     const std::string old = Content(PathOf("old.zko"));
+    std::ofstream(PathOf("old.zko.part")) << "left by a program that was ended";
 
     std::signal(SIGXFSZ, SIG_IGN);
     rlimit usual{};
@@ -239,7 +265,7 @@ TEST_F(QXSceneFileTest, AFullDiskLeavesWhatStoodThere)
     EXPECT_EQ(overOld, -49);
     EXPECT_EQ(asNew, -49);
     EXPECT_EQ(Content(PathOf("old.zko")), old);
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path), {}), 1);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path), {}), 2);
 }
 
 TEST_F(QXSceneFileTest, AReplacedFileKeepsItsRightsAndLinks)

@@ -1,6 +1,8 @@
+#include "Sources/files/QXFile.h"
 #include "animation/QXSkin.h"
 #include "behavior/parameters/QXParameterTypes.h"
 #include "tests/meshmod/MeshBehaviorsTest.h"
+#include "tests/support/TempFolder.h"
 
 namespace {
 using MeshMorphersTest = MeshBehaviorsTest;
@@ -125,10 +127,12 @@ TEST_F(MeshMorphersTest, ACopyMovesBetweenTwoMeshes)
     Run(morpher);
     EXPECT_EQ(entity->GetActiveMesh(), shown);
 
-    // Files get the entity's own mesh.
-    context->NotifyAllBehaviors(QXBehaviorMessage::PreSave);
+    // Files get the entity's own mesh, also those that are never completed.
+    const TempFolder folder;
+    std::unique_ptr<QXSceneFile> file = context->CreateSceneFile();
+    EXPECT_EQ(file->BeginSave(folder.File("a.zko").c_str(), ~0u), 0);
     EXPECT_EQ(entity->GetActiveMesh(), own);
-    context->NotifyAllBehaviors(QXBehaviorMessage::PostSave);
+    file.reset();
     EXPECT_EQ(entity->GetActiveMesh(), shown);
 
     context->DestroyObject(morpher);
