@@ -364,8 +364,10 @@ QXResult QXCreateStruct(QXParameter* parameter)
     if (members == nullptr || value == nullptr)
         return QXResults::InvalidParameter;
     for (int i = 0; i < members->names.Count(); ++i) {
-        const QXObject* member = parameter->GetContext()->CreateParameterOutByGuid(
+        QXObject* const member = parameter->GetContext()->CreateParameterOutByGuid(
             members->names[i].CStr(), members->types[i], parameter->IsDynamic());
+        if (member != nullptr)
+            member->AddObjectFlags(QXObjectFlags::NeverSaved); // but within the value
         const QXObjectId id = member != nullptr ? member->GetId() : 0;
         std::memcpy(value + sizeof(id) * i, &id, sizeof(id));
     }

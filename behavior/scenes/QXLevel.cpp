@@ -67,9 +67,14 @@ void QXLevel::CreateLevelScene()
         GetContext()->CreateObject(QXClassIds::Scene, sceneName, dynamic ? +QXCreationOptions::Dynamic : 0);
     if (scene == nullptr)
         return;
-    levelScene = currentScene = scene->GetId();
-    GetLevelScene()->SetLevel(this);
-    GetLevelScene()->InsertObject(this, true);
+    TakeLevelScene(*static_cast<QXScene*>(scene));
+}
+
+void QXLevel::TakeLevelScene(QXScene& scene)
+{
+    levelScene = currentScene = scene.GetId();
+    scene.SetLevel(this);
+    scene.InsertObject(this, true);
 }
 
 namespace {
@@ -255,7 +260,14 @@ QXResult QXLevel::LoadState(QXChunk* chunk, QXSceneFile* file)
     }
     if (chunk->FindSection(LevelSceneSection)) {
         const QXObjectId current = chunk->FetchObjectId();
-        chunk->FetchObjectId();
+        // The level's scene travels within its state. Where a file has it among its objects, too, the two are
+        // one again.
+        QXScene* const loadedScene = SceneOf(GetContext(), chunk->FetchObjectId());
+        if (loadedScene != nullptr && loadedScene != GetLevelScene()) {
+            const QXObjectId replaced = levelScene;
+            TakeLevelScene(*loadedScene);
+            GetContext()->DestroyObjectById(replaced);
+        }
         CreateLevelScene();
         currentScene = current;
         if (const std::unique_ptr<QXChunk> state = chunk->FetchNestedChunk())

@@ -44,6 +44,7 @@ public:
     void ForgetScene(const QXScene* scene);
 
 private:
+    void TakeLevelScene(QXScene& scene);
     void SaveManagers(QXChunk& chunk, std::uint32_t flags) const;
     void LoadManagers(QXChunk& chunk);
 

@@ -1,6 +1,8 @@
 #include "behavior/scenes/QXLevel.h"
 
 #include "Sources/managers/QXBaseManager.h"
+#include "Sources/managers/QXParameterManager.h"
+#include "behavior/parameters/QXParameterTypes.h"
 #include "behavior/scenes/QXScene.h"
 #include "tests/behavior/BehaviorTest.h"
 #include "tests/support/SceneFileReader.h"
@@ -115,6 +117,36 @@ public:
         context->RegisterManager(this);
     }
 };
+
+TEST_F(QXLevelTest, ComesBackOnceWithAllThatItsContextLists)
+{
+    const QXGuid effect{1, 1};
+    const auto registerStructure = [&] {
+        JxArray<QXGuid> members;
+        members.PushBack(QXParameterTypes::Float);
+        context->GetParameterManager()->RegisterStructType(effect, "Effect", "Speed", members);
+    };
+    registerStructure();
+    context->CreateParameterOutByGuid("Glow", effect, false);
+    Create<QXLevel>(QXClassIds::Level, "Level")->AddObject(Create(QXClassIds::BeObject, "Member"));
+    std::size_t count = 0;
+    for (int generation = 0; generation < 4; ++generation) {
+        const JxArray<QXObject*>& all = context->ListObjectsOfClass(QXClassIds::Object, true);
+        ASSERT_EQ(SaveObjects(folder.File("all.zko"), {all.begin(), all.end()}), 0);
+        const SceneFileReader file(folder.File("all.zko"));
+        EXPECT_EQ(generation == 0 ? file.objects.size() : count, file.objects.size());
+        count = file.objects.size();
+
+        MakeContext();
+        registerStructure();
+        file.LoadInto(*context);
+        auto* const level = static_cast<QXLevel*>(context->FindObjectByName("Level", QXClassIds::Level));
+        QXObject* const added = Create(QXClassIds::BeObject, "Added");
+        EXPECT_EQ(level->AddObject(added), 0);
+        EXPECT_TRUE(level->GetCurrentScene()->ContainsObject(added));
+        context->DestroyObject(added);
+    }
+}
 
 TEST_F(QXLevelTest, RestoresTheChoiceOfManagers)
 {
