@@ -29,6 +29,12 @@ std::int64_t PackedSize(std::int64_t width, std::int64_t height, std::int64_t bi
     return lineSize <= LargestBlock / height ? lineSize * height : 0;
 }
 
+bool CanHoldPicture(const FileBytes& file, std::int64_t width, std::int64_t height, int pixelsPerByte)
+{
+    constexpr std::int64_t AlwaysAccepted = 1 << 24;
+    return width * height <= std::max(AlwaysAccepted, file.Size() * pixelsPerByte);
+}
+
 FileBytes::FileBytes(const void* bytes, int size)
 {
     if (bytes != nullptr && size > 0)

@@ -81,6 +81,11 @@ private:
 /// picture.
 std::int64_t PackedSize(std::int64_t width, std::int64_t height, std::int64_t bitsPerPixel);
 
+/// Whether a packed picture of that size can be in the file, of which each byte stands for so many pixels at
+/// most: a few bytes must not take gigabytes. Usual sizes always pass, since damaged files may lack their
+/// end.
+bool CanHoldPicture(const FileBytes& file, std::int64_t width, std::int64_t height, int pixelsPerByte);
+
 /// Null when there is no memory. The pixels are not set.
 JxAlignedPtr<std::uint8_t> AllocatePixels(std::int64_t size);
 

@@ -181,7 +181,9 @@ bool AviFile::DecodePicture(const FileBytes& frame)
 bool AviFile::DecodeMotionJpeg(const FileBytes& frame)
 {
     DecodedJpeg decoded;
-    if (!DecodeJpeg(frame, decoded) || decoded.width != format.width || decoded.height != format.height)
+    decoded.width = format.width;
+    decoded.height = format.height;
+    if (!DecodeJpeg(frame, decoded))
         return false;
     JxImageDesc from;
     JxImageDescForPixelFormat(JxPixelFormats::Bgr888, from);

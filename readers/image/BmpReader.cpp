@@ -176,17 +176,14 @@ public:
             PutColor(picture, i, palette.colors[0]);
     }
 
-    /// Stops where the data ends or makes no sense.
     void Decode(const std::uint8_t* from, const std::uint8_t* const end)
     {
         const std::uint8_t* const start = from;
-        while (end - from >= 2 && pen < pixelCount) {
+        while (end - from >= 2 && lineStart < pixelCount) {
             const int count = from[0];
             const std::uint8_t value = from[1];
             from += 2;
             if (count > 0) {
-                if (!Fits(count))
-                    return;
                 PutRun(count, value);
             } else if (value == EndOfLine) {
                 StartNextLine();
@@ -196,10 +193,10 @@ public:
                 if (end - from < 2)
                     return;
                 pen += from[0] + from[1] * width;
-                isInsideLine = isInsideLine || from[0] > 0;
+                lineStart += from[1] * width;
                 from += 2;
             } else {
-                if (!Fits(value) || end - from < IndexBytes(Clip(value)))
+                if (end - from < IndexBytes(Clip(value)))
                     return;
                 PutSingles(Clip(value), from);
                 from += std::min<std::ptrdiff_t>(IndexBytes(value), end - from);
@@ -209,12 +206,13 @@ public:
     }
 
 private:
-    /// Runs of 4-bit pixels end with their line at the latest, as some writers round them up.
+    /// Runs end with the picture at the latest, and those of 4-bit pixels with their line, as some writers
+    /// round them up.
     std::int64_t Clip(std::int64_t count) const
     {
-        return has4Bits ? std::min(count, width - pen % width) : count;
+        const std::int64_t room = std::max<std::int64_t>(pixelCount - pen, 0);
+        return std::min({count, room, has4Bits ? width - pen % width : room});
     }
-    bool Fits(std::int64_t count) const { return pen + Clip(count) <= pixelCount; }
     std::int64_t IndexBytes(std::int64_t count) const { return has4Bits ? (count + 1) / 2 : count; }
 
     void PutRun(int wanted, std::uint8_t value)
@@ -224,27 +222,24 @@ private:
         const std::uint32_t odd = palette.colors[has4Bits ? value & 15 : value];
         for (std::int64_t i = 0; i < count; ++i)
             PutColor(picture, pen + i, i & 1 ? odd : even);
-        Advance(count);
+        pen += count;
     }
 
     void PutSingles(std::int64_t count, const std::uint8_t* indexes)
     {
         ExpandLine(indexes, has4Bits ? 4 : 8, palette, picture + pen * BytesPerColor, count);
-        Advance(count);
-    }
-
-    void Advance(std::int64_t count)
-    {
         pen += count;
-        isInsideLine = true;
     }
 
     void StartNextLine()
     {
-        // Behind the last pixel of a line the pen already stands on the next one.
-        if (pen % width != 0 || !isInsideLine)
-            pen = (pen / width + 1) * width;
-        isInsideLine = false;
+        // Some writers round up lines to whole words. What they add stands on the next line, which replaces
+        // it.
+        const int mostAdded = has4Bits ? 0 : 3;
+        lineStart += width;
+        if (pen > lineStart + mostAdded) // runs may go on over several lines
+            lineStart = (pen + width - 1) / width * width;
+        pen = lineStart;
     }
 
     const std::int64_t width;
@@ -253,7 +248,7 @@ private:
     const Palette& palette;
     std::uint8_t* const picture;
     std::int64_t pen = 0;
-    bool isInsideLine = false; ///< the pen has moved since the line's start
+    std::int64_t lineStart = 0; ///< of the line on which the pen was after the last end of a line
 };
 
 void FlipLines(std::uint8_t* picture, std::int64_t lineSize, std::int64_t height)

@@ -136,7 +136,10 @@ int PcxReader::Decode(FileBytes& file)
     const std::int64_t decodedSize = PackedSize(header.LineSize(), header.height, 8);
     if (decodedSize == 0)
         return ImageFileResults::NotSupported;
-    const bool isWhole = header.isRunLengthEncoded || HeaderSize + decodedSize <= file.Size();
+    constexpr int MostPixelsPerByte = 63 * 8 / 2; // a run of two bytes, with one bit for each pixel
+    const bool isWhole = header.isRunLengthEncoded
+                             ? CanHoldPicture(file, header.width, header.height, MostPixelsPerByte)
+                             : HeaderSize + decodedSize <= file.Size();
     if (!isWhole || header.planeSize < (header.width * header.bitsPerPlane + 7) / 8)
         return ImageFileResults::TooShort;
 

@@ -259,7 +259,8 @@ int TgaReader::Decode(FileBytes& file)
         return ImageFileResults::NotSupported;
     const std::int64_t storedSize = header.width * header.height * header.bytesPerPixel;
     const std::int64_t neededSize = header.isRunLengthEncoded ? 0 : storedSize;
-    if (header.pixelOffset + neededSize > file.Size())
+    if (header.pixelOffset + neededSize > file.Size() ||
+        !CanHoldPicture(file, header.width, header.height, MostInPacket))
         return ImageFileResults::TooShort;
 
     const Colors colors(file, header);

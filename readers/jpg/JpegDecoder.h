@@ -15,5 +15,6 @@ struct DecodedJpeg
     JxAlignedPtr<std::uint8_t> pixels;
 };
 
-/// False for what isn't a JPEG picture in colour or grey. Damaged pictures are read as far as they go.
+/// False for what isn't a JPEG picture in colour or grey, and for one of another size than the picture has
+/// beforehand, if it has one. Damaged pictures are read as far as they go.
 bool DecodeJpeg(const FileBytes& file, DecodedJpeg& picture);

@@ -80,5 +80,9 @@ TEST(JpgReader, RefusesWhatItCannotShow)
     const ReaderPtr reader = MakeReader("jpg");
     EXPECT_EQ(Load(*reader, fourInks), nullptr);
     EXPECT_EQ(Load(*reader, "no picture at all"), nullptr);
+    std::string tooLarge = Save(*reader, SmoothPicture().settings);
+    const std::size_t size = tooLarge.find("\xff\xc0") + 5; // height and width, behind length and depth
+    tooLarge.replace(size, 4, "\x50\x01\x50\x01");
+    EXPECT_EQ(Load(*reader, tooLarge), nullptr) << "so few bytes can't hold it";
     EXPECT_EQ(Load(*reader, ""), nullptr);
 }

@@ -81,6 +81,7 @@ TEST(Readers, RefusedFilesSayWhatIsWrong)
         {"from_bottom_left_24bit.tga", 17, "", 3},
         {"from_bottom_left_24bit.tga", 12, zeros, 3},
         {"from_bottom_left_24bit.tga", 62, "", 4},
+        {"run_length_24bit.tga", 12, "\x01\x50\x01\x50", 4}, // a picture of more than a gigabyte
         {"color_map_24bit.tga", 0, "\xff", 4},
         {"color_map_24bit.tga", 1, zeros.substr(0, 1), 3}, // no colour map
         {"24bit.pcx", 127, "", 3},
