@@ -2,6 +2,9 @@
 
 #include "mathlib/files/JxFile.h"
 
+#include <string>
+#include <string_view>
+
 JxSettingsSection::JxSettingsSection(JxSettingsSection* parent, const char* name)
     : parent(parent), depth(parent ? parent->depth + 1 : 0), name(name)
 {}
@@ -96,18 +99,18 @@ JxString CutOut(JxString text, int start, int end)
 /// Reads a line of any length. False at the end of the file.
 bool ReadLine(JxFile& file, JxString& line)
 {
-    constexpr int pieceSize = 1024;
+    constexpr std::size_t pieceSize = 1024;
     char piece[pieceSize];
-    line = "";
-    while (file.GetString(piece, pieceSize)) {
-        const JxStringRef added(piece);
-        if (line.Length() >= pieceSize)
-            line.EnsureCapacity(2 * line.Length());
-        line.AppendString(added);
-        if (line.IsEmpty() || line[line.Length() - 1] == '\n')
-            return true;
+    std::string text;
+    bool isWhole = false;
+    while (!isWhole && file.GetString(piece, pieceSize)) {
+        const std::string_view added = piece;
+        text += added;
+        // A piece that leaves room is the last one, also where a zero byte hides the line feed.
+        isWhole = added.size() < pieceSize - 1 || added.back() == '\n';
     }
-    return !line.IsEmpty();
+    line = text.c_str();
+    return isWhole || !text.empty();
 }
 
 /// Puts the lines of a settings file into sections, one after the other.

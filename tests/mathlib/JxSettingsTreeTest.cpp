@@ -89,6 +89,7 @@ TEST(JxSettingsTree, ReadsFilesAsPeopleWriteThem)
     for (const auto& [content, isRead, lines, message, expected] : {
              Case{"a = b = c", true, 1, "OK", "root{a=b = c;}"},
              Case{"# note\r\n\r\n<s>\r\n\tx = 1 \r\n</s>\r\n<s>\r\nx=2\r\n", true, 7, "OK", "root{s{x=2;}}"},
+             Case{std::string("a = 1\0\nb = 2\n", 13), true, 2, "OK", "root{a=1;b=2;}"},
              Case{"</root>\nx=1\n", true, 2, "OK", "root{x=1;}"},
              Case{"<a> b>\n</a> b>\n<>\n", true, 3, "OK", "root{a> b{}{}}"},
              Case{"x=1\n\n<s>\n</t>\ny=1\n", false, 3, "closing bad section : t != s", "root{x=1;s{}}"},
