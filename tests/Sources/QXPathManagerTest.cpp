@@ -110,9 +110,10 @@ TEST_F(QXPathManagerTest, OwnsATemporaryFolderUntilItsContextEnds)
     EXPECT_STREQ(path.CStr(), again.CStr());
     EXPECT_EQ(std::filesystem::status(path.CStr()).permissions(), std::filesystem::perms::owner_all);
     const std::string outside = folder.Write("kept.txt", "kept");
-    std::filesystem::create_directory_symlink(folder.path, std::string(path.CStr()) + "/link");
+    const std::string link = std::string(path.CStr()) + "/link";
+    std::filesystem::create_directory_symlink(folder.path, link);
     MakeContext();
-    EXPECT_FALSE(std::filesystem::exists(path.CStr()));
+    EXPECT_FALSE(std::filesystem::is_symlink(link)); // another program may have the folder's name by now
     EXPECT_TRUE(std::filesystem::exists(outside));
 }
 } // namespace
