@@ -99,6 +99,7 @@ private:
 
     void LoadPoints(QXChunk& chunk, bool destroysOthers);
     void LoadPointStates(QXChunk& chunk);
+    void OwnPoints();
 
     QXObjectPtrArray points;
     bool isOpen = true;

@@ -108,16 +108,21 @@ void RQXCurve::LoadPoints(QXChunk& chunk, bool destroysOthers)
         if (!loaded.Contains(const_cast<QXObject*>(point)))
             others.PushBack(point->GetId());
     }
-    for (QXObject* const object : loaded) {
-        auto& point = static_cast<RQXCurvePoint&>(*object);
-        if (point.owner != nullptr && point.owner != this) {
-            point.owner->RemovePoint(&point);
-            point.owner = this;
-        }
-    }
     points = loaded;
+    OwnPoints();
     if (destroysOthers && !others.IsEmpty())
         GetContext()->DestroyObjects(others.begin(), others.Count());
+}
+
+/// Takes the points from the curves that have them.
+void RQXCurve::OwnPoints()
+{
+    for (QXObject* const object : points) {
+        auto& point = static_cast<RQXCurvePoint&>(*object);
+        if (point.owner != nullptr && point.owner != this)
+            point.owner->RemovePoint(&point);
+        point.owner = this;
+    }
 }
 
 void RQXCurve::LoadPointStates(QXChunk& chunk)
@@ -129,4 +134,5 @@ void RQXCurve::LoadPointStates(QXChunk& chunk)
         if (point != nullptr && state != nullptr)
             QXLoadObjectState(point, state.get());
     }
+    OwnPoints(); // they may have been those of another curve
 }

@@ -87,6 +87,9 @@ std::unique_ptr<QXChunk> RQXMesh::SaveState(QXSceneFile* file, std::uint32_t sav
     chunk->BeginWriting();
     chunk->AbsorbChunk(std::move(base));
     const auto wants = [&](std::uint32_t section) { return (saveFlags & section) != 0; };
+    // Only in a file can another object tell the positions.
+    const std::uint32_t forFiles = file == nullptr ? meshFlags & QXMeshFlags::PositionsNotSaved : 0;
+    meshFlags &= ~forFiles;
     if (wants(Sections::Flags)) {
         chunk->BeginSection(Sections::Flags);
         chunk->PutDword(meshFlags);
@@ -116,6 +119,7 @@ std::unique_ptr<QXChunk> RQXMesh::SaveState(QXSceneFile* file, std::uint32_t sav
         SavePrimitives(*chunk);
     if (wants(Sections::BlendShapes))
         SaveBlendShapes(*chunk);
+    meshFlags |= forFiles;
 
     if (ClassId() == QXClassIds::Mesh)
         chunk->Finish();

@@ -140,6 +140,13 @@ TEST_F(Curve, PointsBelongToOneCurve)
     EXPECT_EQ(taken->GetOwnerCurve(), curve);
     EXPECT_EQ(other->PointCount(), 0);
     EXPECT_FLOAT_EQ(curve->GetCurveLength(), 30.0f);
+
+    EXPECT_EQ(QXLoadObjectState(other, state.get()), 0);
+    EXPECT_EQ(curve->PointCount(), 0);
+    ASSERT_EQ(other->PointCount(), 4);
+    EXPECT_FLOAT_EQ(other->GetCurveLength(), 30.0f);
+    other->PointAt(3)->MoveBy({5.0f, 0.0f, 0.0f});
+    EXPECT_FLOAT_EQ(other->GetCurveLength(), 25.0f);
 }
 
 TEST_F(Curve, BendsWithTheTangentsOfItsPoints)

@@ -113,6 +113,16 @@ TEST_F(Entity3dSkin, MeshesSaveTheirPositionsUnlessTheSkinDoes)
 {
     PrepareSave(WholeState);
     EXPECT_FALSE(SavesPositions());
+    // The file was given up; other states of the mesh have no skin beside them.
+    constexpr JxVec3 place{3.0f, 4.0f, 5.0f};
+    mesh->SetVertexPosition(0, place);
+    const std::unique_ptr<QXChunk> state = QXSaveObjectState(mesh, WholeState);
+    mesh->SetVertexPosition(0, JxZeroVec3);
+    EXPECT_EQ(QXLoadObjectState(mesh, state.get()), 0);
+    JxVec3 position;
+    mesh->GetVertexPosition(0, position);
+    EXPECT_EQ(position, place);
+    PrepareSave(WholeState);
     PrepareSave(WholeState & ~SkinSection);
     EXPECT_TRUE(SavesPositions());
 
