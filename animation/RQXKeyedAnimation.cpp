@@ -348,8 +348,11 @@ void RQXKeyedAnimation::MoveToStep(float step)
         SortObjectAnimations();
 
     const int count = CountAnimationsToApply();
-    for (int i = 0; i < count; ++i)
-        AnimationAt(i)->ApplyAtStep(step, this);
+    for (int i = 0; i < CountObjectAnimations(); ++i) {
+        // The level of detail is that of the body. A camera beside it moves on, or might never see it.
+        if (i < count || !AnimationAt(i)->MovesBelow(QueryCharacter()))
+            AnimationAt(i)->ApplyAtStep(step, this);
+    }
     if (QueryCharacter() != nullptr && count > 0)
         QueryCharacter()->RecomputeLocalFromWorld();
     StoreStepRaw(step);

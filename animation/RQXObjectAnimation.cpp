@@ -57,17 +57,6 @@ JxQuat RotationOf(JxMat4 matrix)
     }
     return JxQuat::FromMatrix(matrix);
 }
-
-/// Whether the entity stands somewhere below the other, which can be null.
-bool IsBelow(const RQX3dEntity& entity, const RQX3dEntity* other)
-{
-    if (other == nullptr)
-        return false;
-    const RQX3dEntity* parent = entity.GetParentEntity();
-    while (parent != nullptr && parent != other)
-        parent = parent->GetParentEntity();
-    return parent == other;
-}
 } // namespace
 
 RQXObjectAnimation::RQXObjectAnimation(QXEngineContext* context, const char* name)
@@ -609,12 +598,20 @@ QXResult RQXObjectAnimation::ApplyAtStep(float step, QXAnimation* animation)
         // A character brings all that stands below it up to date at once.
         const RQX3dEntity* const character =
             animation != nullptr && animation != Unconditional ? animation->QueryCharacter() : nullptr;
-        if (!IsBelow(*entity, character))
+        if (!MovesBelow(character))
             entity->RecomputeWorldFromLocal();
     }
     ApplyNamedFloats(time);
     MoveVertices(time);
     return QXResults::Ok;
+}
+
+bool RQXObjectAnimation::MovesBelow(const RQX3dEntity* other) const
+{
+    const RQX3dEntity* parent = entity != nullptr ? entity->GetParentEntity() : nullptr;
+    while (parent != nullptr && parent != other)
+        parent = parent->GetParentEntity();
+    return parent != nullptr;
 }
 
 /// The place from which the way of the root counts.

@@ -102,6 +102,8 @@ public:
 
     /// For keyed animations.
 
+    /// Whether its entity stands somewhere below the other.
+    bool MovesBelow(const RQX3dEntity* other) const;
     /// The time at which a step is sampled.
     float TimeAt(float step) const;
     /// The step that counts as the one last applied.

@@ -81,7 +81,7 @@ void RQXObjectAnimation::SetSources(RQXObjectAnimation* a, RQXObjectAnimation* b
     sourceB = b != nullptr && !b->BlendsAnimation(this) ? b : nullptr;
 }
 
-/// The source that counts alone. Null when both do, or when that one is gone.
+/// The source that counts alone where it yields something. Null when both do, or when that one is gone.
 RQXObjectAnimation* RQXObjectAnimation::FindOnlySource() const
 {
     return mergeFactor == 0.0f ? sourceA : mergeFactor == 1.0f ? sourceB : nullptr;
@@ -119,8 +119,8 @@ float RQXObjectAnimation::StepOf(float time) const
 bool RQXObjectAnimation::SampleMergedPosition(float time, JxVec3& position)
 {
     const float step = StepOf(time);
-    if (RQXObjectAnimation* const source = FindOnlySource())
-        return SamplePositionOf(source, step, position);
+    if (SamplePositionOf(FindOnlySource(), step, position))
+        return true;
     JxVec3 a, b;
     const bool hasA = SamplePositionOf(sourceA, step, a);
     const bool hasB = SamplePositionOf(sourceB, step, b);
@@ -140,8 +140,8 @@ bool RQXObjectAnimation::SampleMergedScale(float time, JxVec3& scale)
 bool RQXObjectAnimation::SampleMergedRotation(float time, JxQuat& rotation)
 {
     const float step = StepOf(time);
-    if (RQXObjectAnimation* const source = FindOnlySource())
-        return SampleRotationOf(source, step, rotation);
+    if (SampleRotationOf(FindOnlySource(), step, rotation))
+        return true;
     JxQuat a, b;
     const bool hasA = SampleRotationOf(sourceA, step, a);
     const bool hasB = SampleRotationOf(sourceB, step, b);

@@ -243,8 +243,8 @@ void RQXCharacter::Enqueue(QXAnimation* animation, float frame)
 {
     nextAnimation = animation;
     warpDestinationFrame = frame;
-    // Copies and files leave a transition out: there it begins where it stands.
-    if (animation != nullptr && activeAnimation == warper)
+    // Copies and files leave transitions out, and what isn't listed: there it begins where it stands.
+    if (animation != nullptr && animation != activeAnimation)
         animation->StoreStepRaw(animation->QueryLength() != 0.0f ? frame / animation->QueryLength() : 0.0f);
 }
 

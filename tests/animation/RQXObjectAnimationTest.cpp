@@ -300,6 +300,11 @@ TEST_F(RQXObjectAnimationTest, BlendsItsSourcesAtTheSamePartOfTheirLengths)
         ExpectNear(rotation, TurnY(angle), 1e-4f);
         EXPECT_EQ(scale, (JxVec3{2, 2, 2})); // only one source has it
     }
+    // It counts alone, but leaves the turn to the other.
+    b->DropController(b->FetchRotationController());
+    JxQuat turn;
+    EXPECT_TRUE(merged->SampleRotation(100, turn));
+    ExpectNear(turn, TurnY(0.5f), 1e-4f);
 
     merged->SetMergeFactor(0.5f);
     JxVec3 positions[2];

@@ -12,6 +12,7 @@ using Transition = QXTransitionFlags;
 using Secondary = QXSecondaryFlags;
 
 constexpr float HipHeight = 90;
+constexpr float MostTurn = 0.1f; ///< in a frame
 
 /// Characters that play, change, multiply and hand their animations on as in an application.
 ///
@@ -40,6 +41,7 @@ protected:
 
     void SetUpBody()
     {
+        character->SetLocalTransform(JxMat4::Compose({5, 0, 7}, {1, 1, 1}, TurnY(1)));
         root->SetLocalTransform(JxMat4::Compose({0, HipHeight, 0}, {1, 1, 1}, HipTurn(0)));
         RQXBodyPart* const back = CreatePart("Back", root);
         CreatePart("Left", back);
@@ -84,6 +86,28 @@ protected:
         return false;
     }
 
+    /// The animation that moves the root part now.
+    static QXAnimation* MoverOf(const RQXCharacter& one)
+    {
+        QXAnimation* const driving = one.GetRootPart()->GetDrivingAnimation();
+        return driving != nullptr ? driving : one.GetActiveAnimation();
+    }
+    /// Whether the root part is turned as its mover has it. It isn't before the first step, or just after
+    /// another one moved it.
+    static bool IsTurnedByMover(const RQXCharacter& one)
+    {
+        QXAnimation* const mover = MoverOf(one);
+        QXObjectAnimation* const way =
+            mover != nullptr ? mover->FindAnimationForEntity(one.GetRootPart()) : nullptr;
+        if (way == nullptr)
+            return false;
+        JxQuat turn;
+        JxMat4 matrix;
+        way->SampleRotation(mover->QueryFrame(), turn);
+        turn.ToMatrix(matrix);
+        return JxLengthVec3(matrix.GetRow(0) - one.GetRootPart()->GetLocalTransform().GetRow(0)) < 0.01f;
+    }
+
     static JxVec3 PlaceOf(const RQXCharacter& one)
     {
         return one.GetRootPart()->GetWorldTransform().GetRow(3);
@@ -109,13 +133,16 @@ protected:
         return largest;
     }
 
-    void Step(RQXCharacter& one, float elapsed);
+    /// Where nothing is said, the character has been drawn since its last step.
+    void Step(RQXCharacter& one, float elapsed, bool isSeen = true);
     void StepAndCheck(RQXCharacter& one, float elapsed);
     void CheckStance(const RQXCharacter& one);
+    void CheckLamp(QXAnimation& animation);
     void AskForSomething(RQXCharacter& one);
     void ComparePlaying(RQXCharacter& one, RQXCharacter& other);
+    void CheckTwin(RQXCharacter& one, RQXCharacter& twin);
     void Multiply(RQXCharacter& one);
-    RQXCharacter* SaveAndLoad(RQXCharacter& one);
+    void GoOnFromFile(RQXCharacter& one);
     void Reset(RQXCharacter& one);
     void ChangeAnimations(RQXCharacter& one);
 
@@ -163,9 +190,9 @@ RQXKeyedAnimation* RandomCharacter::MakeWalk()
     return walk;
 }
 
-void RandomCharacter::Step(RQXCharacter& one, float elapsed)
+void RandomCharacter::Step(RQXCharacter& one, float elapsed, bool isSeen)
 {
-    one.ChangeRenderFlags(QX3dRenderFlags::CharacterSeen, 0);
+    one.ChangeRenderFlags(isSeen ? +QX3dRenderFlags::CharacterSeen : 0u, 0);
     one.ProcessAnimation(elapsed);
 }
 
@@ -183,21 +210,46 @@ void RandomCharacter::StepAndCheck(RQXCharacter& one, float elapsed)
     for (const RQXCharacter* other : crowd)
         others.push_back(PoseOf(*other));
     const int onTop = one.SecondaryAnimationCount();
-    const bool goesOn = one.GetActiveAnimation() != nullptr && one.GetNextAnimation() != nullptr &&
-                        onTop == 0 && elapsed <= one.GetActiveAnimation()->QueryLength();
-    const JxVec3 before = PlaceOf(one);
-    Step(one, elapsed);
-    const JxVec3 way = PlaceOf(one) - before;
+    QXAnimation* const active = one.GetActiveAnimation();
+    if (active != nullptr && Below(3) == 0)
+        active->SetMergeFactor(0.25f * static_cast<float>(Below(5))); // it goes on from where it is
+    const QXAnimation* const mover = MoverOf(one);
+    const bool isTurned =
+        IsTurnedByMover(one) && IsListed(one, mover); // transitions turn as fast as they must
+    const float frame = mover != nullptr ? mover->QueryFrame() : 0;
+    const bool goesOn = active != nullptr && one.GetNextAnimation() != nullptr && onTop == 0 &&
+                        elapsed <= active->QueryLength();
+    const JxMat4 before = one.GetRootPart()->GetWorldTransform();
+    Step(one, elapsed, Below(3) != 0);
+    const JxMat4& after = one.GetRootPart()->GetWorldTransform();
+
+    const JxVec3 way = after.GetRow(3) - before.GetRow(3);
     // Of several on top, one can end and another take the root over within a step.
     EXPECT_LE(JxLengthVec3(way), elapsed * static_cast<float>(std::max(onTop, 1)) + 0.01f);
-    if (goesOn && !turns && !hasMerged) {
-        EXPECT_NEAR(way.x, elapsed, 0.01f);
+    // What goes beyond the end of the next one, too, is lost.
+    if (goesOn && !turns && !hasMerged && one.GetActiveAnimation()->QueryStep() < 1) {
+        EXPECT_NEAR(JxLengthVec3(way), elapsed, 0.01f);
+    }
+    if (isTurned && mover == MoverOf(one) && std::abs(mover->QueryFrame() - frame - elapsed) < 0.01f) {
+        EXPECT_LE(JxLengthVec3(after.GetRow(0) - before.GetRow(0)), MostTurn * elapsed + 0.01f);
     }
     CheckStance(one);
+    if (active != nullptr && active == one.GetActiveAnimation() && onTop == 0)
+        CheckLamp(*active);
     for (std::size_t i = 0; i < crowd.size(); ++i) {
         if (crowd[i] != &one) {
             EXPECT_EQ(PoseOf(*crowd[i]), others[i]);
         }
+    }
+}
+
+/// The lamp isn't part of the body: it moves even while nobody sees the character.
+void RandomCharacter::CheckLamp(QXAnimation& animation)
+{
+    QXObjectAnimation* const way = animation.FindAnimationForEntity(lamp);
+    JxVec3 place;
+    if (way != nullptr && way->SamplePosition(animation.QueryFrame(), place)) {
+        EXPECT_LT(JxLengthVec3(lamp->GetWorldTransform().GetRow(3) - place), 0.01f);
     }
 }
 
@@ -214,7 +266,9 @@ void RandomCharacter::AskForSomething(RQXCharacter& one)
         return false;
     }();
     const bool isMain = animation == one.GetActiveAnimation() || animation == one.GetNextAnimation();
-    const JxVec3 before = PlaceOf(one);
+    const JxMat4 before = one.GetRootPart()->GetWorldTransform();
+    const bool isTurned =
+        IsTurnedByMover(one) && MoverOf(one) == (isOnTop ? animation : one.GetActiveAnimation());
     const float frame = static_cast<float>(Below(10));
     const float length = static_cast<float>(Below(9));
     switch (isOnTop ? 1 : isMain ? 2 : Below(5)) {
@@ -237,7 +291,10 @@ void RandomCharacter::AskForSomething(RQXCharacter& one)
                                 Transition::KeepSpeed | Transition::ToSameStep}),
             length, frame);
     }
-    EXPECT_LT(JxLengthVec3(PlaceOf(one) - before), 0.01f);
+    EXPECT_LT(JxLengthVec3(PlaceOf(one) - before.GetRow(3)), 0.01f);
+    if (isTurned && !IsListed(one, MoverOf(one))) { // a transition begins as it stands
+        EXPECT_LT(JxLengthVec3(one.GetRootPart()->GetWorldTransform().GetRow(0) - before.GetRow(0)), 0.01f);
+    }
     CheckStance(one);
 }
 
@@ -253,15 +310,19 @@ void RandomCharacter::ComparePlaying(RQXCharacter& one, RQXCharacter& other)
     }
 }
 
-RQXCharacter* RandomCharacter::SaveAndLoad(RQXCharacter& one)
+/// What was made from a character goes on as it does.
+void RandomCharacter::CheckTwin(RQXCharacter& one, RQXCharacter& twin)
 {
-    const TempFolder folder;
-    EXPECT_EQ(SaveObjects(folder.File("character.zko"), {&one}), 0);
-    for (QXObject* object : SceneFileReader(folder.File("character.zko")).LoadInto(*context)) {
-        if (object->ClassId() == QXClassIds::Character)
-            return static_cast<RQXCharacter*>(object);
-    }
-    return nullptr;
+    if (PlaysPlainly(one))
+        return ComparePlaying(one, twin);
+    if (one.SecondaryAnimationCount() > 0 || !IsListed(one, one.GetNextAnimation()))
+        return;
+    // Without the transition, or what isn't listed, it is at what follows.
+    float frame;
+    one.GetWarpParameters(nullptr, nullptr, nullptr, nullptr, &frame);
+    Step(twin, 0);
+    ASSERT_TRUE(twin.GetActiveAnimation());
+    EXPECT_NEAR(twin.GetActiveAnimation()->QueryFrame(), frame, 0.01f);
 }
 
 void RandomCharacter::Multiply(RQXCharacter& one)
@@ -271,22 +332,26 @@ void RandomCharacter::Multiply(RQXCharacter& one)
         crowd.pop_back();
         return;
     }
-    const bool isPlain = PlaysPlainly(one);
-    const QXAnimation* const next = one.GetNextAnimation();
-    RQXCharacter* const twin =
-        Below(2) == 0 ? static_cast<RQXCharacter*>(context->CopyObject(&one)) : SaveAndLoad(one);
-    ASSERT_TRUE(twin);
-    crowd.push_back(twin);
-    if (isPlain) {
-        ComparePlaying(one, *twin);
-    } else if (IsListed(one, next) && one.GetActiveAnimation() == one.GetWarper()) {
-        // It goes on with what follows the transition.
-        float frame;
-        one.GetWarpParameters(nullptr, nullptr, nullptr, nullptr, &frame);
-        Step(*twin, 0);
-        ASSERT_TRUE(twin->GetActiveAnimation());
-        EXPECT_NEAR(twin->GetActiveAnimation()->QueryFrame(), frame, 0.01f);
-    }
+    crowd.push_back(static_cast<RQXCharacter*>(context->CopyObject(&one)));
+    CheckTwin(one, *crowd.back());
+}
+
+/// It, or a copy of it, is saved and loaded elsewhere. What was loaded lives on.
+void RandomCharacter::GoOnFromFile(RQXCharacter& one)
+{
+    const TempFolder folder;
+    QXObject* const saved = Below(2) == 0 ? &one : context->CopyObject(&one);
+    EXPECT_EQ(SaveObjects(folder.File("character.zko"), {saved, lamp}), 0);
+    QXEngineContext* elsewhere = nullptr;
+    QXNewContext(elsewhere, nullptr, nullptr);
+    SceneFileReader(folder.File("character.zko")).LoadInto(*elsewhere);
+    lamp = static_cast<RQX3dEntity*>(elsewhere->FindObjectByName("Lamp", QXClassIds::Entity3d));
+    auto* const twin =
+        static_cast<RQXCharacter*>(elsewhere->ListObjectsOfClass(QXClassIds::Character, true)[0]);
+    CheckTwin(one, *twin);
+    crowd = {twin};
+    QXDeleteContext(context);
+    context = elsewhere;
 }
 
 /// Captures the states, goes on with something else and sets them back, as scenes do it.
@@ -328,7 +393,7 @@ void RandomCharacter::ChangeAnimations(RQXCharacter& one)
     RQXKeyedAnimation* const animation = AnyAnimation(one);
     if (animation == nullptr)
         return;
-    switch (Below(5)) {
+    switch (Below(3)) {
     case 0: {
         const JxVec3 before = PlaceOf(one);
         RQXCharacter* const heir = Any(crowd);
@@ -347,12 +412,9 @@ void RandomCharacter::ChangeAnimations(RQXCharacter& one)
             one.SetNextAnimation(merged, Transition::KeepSpeed | Transition::ToGivenFrame, 5);
         }
         break;
-    case 2:
+    default:
         if (one.CharacterAnimationCount() > 2)
             context->DestroyObject(animation);
-        break;
-    default:
-        animation->SetMergeFactor(0.25f * static_cast<float>(Below(5)));
     }
 }
 
@@ -361,20 +423,23 @@ TEST_P(RandomCharacter, WalksAsFarAsItSteps)
     for (int i = 0; i < 150 && !HasFailure(); ++i) {
         SCOPED_TRACE(i);
         RQXCharacter& one = *Any(crowd);
-        switch (Below(16)) {
+        switch (Below(17)) {
         case 0:
             Multiply(one);
             break;
         case 1:
-            Reset(one);
+            GoOnFromFile(one);
             break;
         case 2:
-            ChangeAnimations(one);
+            Reset(one);
             break;
         case 3:
+            ChangeAnimations(one);
+            break;
         case 4:
         case 5:
         case 6:
+        case 7:
             AskForSomething(one);
             break;
         default:
