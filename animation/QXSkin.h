@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <memory>
 
+class QXChunk;
 class QXEngineContext;
 class QXMesh;
 class QXRasterizerContext;
@@ -133,10 +134,16 @@ public:
     /// Takes the normals that the mesh has in the pose at rest.
     virtual void CaptureRestNormals(QXMesh* mesh) = 0;
 
-    /// Encloses the bones, in the entity's frame or, for null, in the world.
+    /// Encloses the bones and what they move, in the entity's frame or, for null, in the world.
     virtual void ComputeBonesBox(JxBox& box, const RQX3dEntity* entity) const = 0;
     virtual int MemorySize() const = 0;
 
-    /// Follows a mesh that gave every face corner a vertex of its own.
+    /// Follows a mesh that numbers its vertices anew.
     virtual void SplitVertices(const QXVertexSplitMap& map) = 0;
+
+    /// Bones and vertices, influences limited.
+    virtual void Save(QXChunk& chunk) = 0;
+    virtual void Load(QXChunk& chunk, const QXEngineContext* context) = 0;
+    virtual void SaveNormals(QXChunk& chunk) const = 0;
+    virtual void LoadNormals(QXChunk& chunk) = 0;
 };

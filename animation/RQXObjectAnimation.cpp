@@ -695,8 +695,7 @@ void RQXObjectAnimation::MoveVertices(float time)
     mesh->SetMeshFlags(mesh->GetMeshFlags() | QXMeshFlags::DynamicBuffers);
     entity->GetNode().InvalidateBox();
 
-    // Two levels of detail that are blended reach beyond the present one.
-    const int count = mesh->IsGeomorphOn() ? mesh->GetVertexCount() : mesh->GetDeformVertexCount();
+    const int count = mesh->GetDeformVertexCount();
     if (count == 0 || count > QueryMorphVertexCount())
         return;
     const bool withNormals = HasMorphNormals() && (mesh->GetMeshFlags() & QXMeshFlags::Prelit) == 0;

@@ -4,6 +4,7 @@
 #include "animation/RQXKeyedAnimation.h"
 #include "animation/RQXObjectAnimation.h"
 #include "entities/RQX3dEntity.h"
+#include "geometry/mesh/RQXMesh.h"
 #include "mathlib/math/JxPackedNormal.h"
 
 #include <algorithm>
@@ -250,11 +251,24 @@ void RQXObjectAnimation::SaveNamedControllers(QXChunk& chunk) const
 
 // Loading
 
+/// The vertices at the first key.
+static JxArray<JxVec3> FirstShapeOf(QXMorphController* controller)
+{
+    JxArray<JxVec3> positions;
+    if (controller == nullptr || controller->GetKeyCount() == 0)
+        return positions;
+    const QXMorphKey& key = *controller->FetchKey(0);
+    positions.Resize(key.GetVertexCount());
+    std::copy_n(key.GetPositions(), key.GetVertexCount(), positions.begin());
+    return positions;
+}
+
 QXResult RQXObjectAnimation::LoadState(QXChunk* chunk, QXSceneFile* file)
 {
     if (chunk == nullptr)
         return QXResults::InvalidParameter;
     QXObjectAnimation::LoadState(chunk, file);
+    const JxArray<JxVec3> replaced = FirstShapeOf(FetchMorphController());
     Reset();
     loadedRootOffset = JxZeroVec3;
     if (chunk->ObjectVersion() == 0)
@@ -267,6 +281,11 @@ QXResult RQXObjectAnimation::LoadState(QXChunk* chunk, QXSceneFile* file)
         LoadOldWhole(*chunk);
     if (chunk->FindSection(Sections::NamedControllers))
         LoadNamedControllers(*chunk);
+
+    if (file == nullptr && FetchMorphController() != nullptr && entity != nullptr &&
+        entity->GetActiveMesh() != nullptr)
+        static_cast<const RQXMesh*>(entity->GetActiveMesh())
+            ->BringFromState(*FetchMorphController(), replaced);
 
     if (loadedRootOffset != JxZeroVec3)
         SetAppData(&loadedRootOffset);

@@ -2,7 +2,6 @@
 
 #include "entities/RQX3dEntity.h"
 #include "geometry/mesh/ResizeFilled.h"
-#include "mathlib/math/JxTransform.h"
 
 #include <algorithm>
 
@@ -75,6 +74,7 @@ void RQXSkin::ResizeBones(int count)
     ResizeFilled(bones, count, RQXSkinBoneData());
     ResetBoneMatrices();
     influenceLimit = 0;
+    RestChanged();
 }
 
 void RQXSkin::ResetBoneMatrices()
@@ -96,31 +96,21 @@ void RQXSkin::ResizeVertices(int count)
     vertices = JxArray<RQXSkinVertexData>(count);
     vertices.Resize(count);
     influenceLimit = 0;
+    RestChanged();
 }
 
 JxVec4* RQXSkin::ResizeNormals(int count)
 {
     normals = JxArray<JxVec4>(count);
     normals.Resize(std::max(count, 0));
+    RestChanged();
     return normals.begin();
 }
 
 void RQXSkin::StoreNormal(int index, const JxVec3& normal)
 {
     normals[index] = {normal.x, normal.y, normal.z, 0.0f};
-}
-
-void RQXSkin::ComputeBonesBox(JxBox& box, const RQX3dEntity* entity) const
-{
-    box = JxBox();
-    for (const RQXSkinBoneData& bone : bones) {
-        if (bone.FetchBoneEntity() == nullptr)
-            continue;
-        JxVec3 position = bone.FetchBoneEntity()->GetWorldTransform().GetRow(3);
-        if (entity != nullptr)
-            JxTransformPoint(position, entity->GetWorldToLocal(), position);
-        box.GrowToPoint(position);
-    }
+    restHash = 0;
 }
 
 int RQXSkin::MemorySize() const

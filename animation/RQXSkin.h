@@ -2,6 +2,7 @@
 
 #include "animation/QXSkin.h"
 #include "mathlib/containers/JxArray.h"
+#include "mathlib/math/JxBox.h"
 #include "mathlib/math/JxMat4.h"
 
 #include <array>
@@ -92,7 +93,11 @@ public:
     int CountBones() const override { return bones.Count(); }
     int CountVertices() const override { return vertices.Count(); }
     QXSkinBoneData* FetchBoneRecord(int index) override { return &bones[index]; }
-    QXSkinVertexData* FetchVertexRecord(int index) override { return &vertices[index]; }
+    QXSkinVertexData* FetchVertexRecord(int index) override
+    {
+        RestChanged(); // by whoever asks for it
+        return &vertices[index];
+    }
     JxVec4* ResizeNormals(int count) override;
     int CountNormals() const override { return HasNormals() ? normals.Count() : 0; }
     void StoreNormal(int index, const JxVec3& normal) override;
@@ -129,7 +134,25 @@ public:
     void ReorderVertices(const std::int32_t* newIndexes, int count) override;
     void SplitVertices(const QXVertexSplitMap& map) override;
 
+    // Saved state
+
+    void Save(QXChunk& chunk) override;
+    void Load(QXChunk& chunk, const QXEngineContext* context) override;
+    void SaveNormals(QXChunk& chunk) const override;
+    void LoadNormals(QXChunk& chunk) override;
+
 private:
+    /// Positions, normals or influences.
+    void RestChanged()
+    {
+        restHash = 0;
+        restBoxes.Clear();
+    }
+    std::uint32_t FindRestHash();
+    const JxArray<JxBox>& FindRestBoxes() const;
+    JxMat4 FindObjectToLocal(const RQX3dEntity& entity) const;
+    /// From the pose at rest to where the bone's entity takes it.
+    JxMat4 FindBoneMatrix(const RQXSkinBoneData& bone, const JxMat4& fromWorld) const;
     bool HasNormals() const { return !normals.IsEmpty() && normals.Count() == vertices.Count(); }
     void ResetBoneMatrices();
     /// Of any number that a vertex may name; all that aren't bones stand for none.
@@ -150,6 +173,7 @@ private:
     int influenceLimit = 0;
     JxArray<QXBoneVertex> bonelessVertices; ///< as the lists of the bones
     QXSkinMatrixMode matrixMode = QXSkinMatrixMode::Object;
-    /// The mesh that has blend records of the present influences; only compared.
-    const RQXMesh* preparedMesh = nullptr;
+    std::uint32_t restHash = 0; ///< 0 until it is asked for
+    /// Around the vertices at rest that each bone moves, and those that none does; made when it is asked for.
+    mutable JxArray<JxBox> restBoxes;
 };

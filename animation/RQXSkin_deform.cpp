@@ -24,10 +24,10 @@ bool IsPatchMesh(const QXMesh& mesh)
     return QXObjectDerivesFrom(&mesh, QXClassIds::PatchMesh);
 }
 
-/// How many points skins may write.
-int CountPoints(const QXMesh& mesh)
+/// Of the present level of detail: a pose is made for one drawing.
+int CountDrawnPoints(const QXMesh& mesh)
 {
-    return IsPatchMesh(mesh) ? mesh.GetDeformVertexCount() : mesh.GetVertexCount();
+    return mesh.HasProgressiveMesh() ? mesh.GetRenderedVertexCount() : mesh.GetDeformVertexCount();
 }
 
 /// A point goes through the first matrix, then through the second.
@@ -60,8 +60,7 @@ bool RQXSkin::BuildBoneMatrices(QXEngineContext* context)
         const RQX3dEntity* const entity = bones[i].FetchBoneEntity();
         boneMatrices[i] = JxIdentityMatrix;
         if (entity != nullptr)
-            boneMatrices[i] = Chain(Chain(objectBindMatrix, *bones[i].FetchBindMatrix()),
-                                    Chain(entity->GetWorldTransform(), objectToLocal));
+            boneMatrices[i] = FindBoneMatrix(bones[i], objectToLocal);
     }
     boneMatrices[bones.Count()] = JxIdentityMatrix;
     return true;
@@ -84,9 +83,66 @@ void RQXSkin::BuildHardwareBoneMatrices(QXEngineContext* context)
     }
     std::fill(boneMatrices.begin(), boneMatrices.end(), still);
     for (int i = 0; i < bones.Count(); ++i) {
-        if (const RQX3dEntity* const entity = bones[i].FetchBoneEntity())
-            boneMatrices[i] = Chain(Chain(objectBindMatrix, *bones[i].FetchBindMatrix()),
-                                    Chain(entity->GetWorldTransform(), fromWorld));
+        if (bones[i].FetchBoneEntity() != nullptr)
+            boneMatrices[i] = FindBoneMatrix(bones[i], fromWorld);
+    }
+}
+
+JxMat4 RQXSkin::FindBoneMatrix(const RQXSkinBoneData& bone, const JxMat4& fromWorld) const
+{
+    return Chain(Chain(objectBindMatrix, *bone.FetchBindMatrix()),
+                 Chain(bone.FetchBoneEntity()->GetWorldTransform(), fromWorld));
+}
+
+JxMat4 RQXSkin::FindObjectToLocal(const RQX3dEntity& entity) const
+{
+    if ((entity.GetEntityFlags() & QX3dEntityFlags::SkinUsesBindMatrix) == 0)
+        return entity.GetWorldToLocal();
+    JxMat4 matrix;
+    JxInvertAffineMatrix(matrix, objectBindMatrix);
+    return matrix;
+}
+
+// The box
+
+const JxArray<JxBox>& RQXSkin::FindRestBoxes() const
+{
+    if (!restBoxes.IsEmpty())
+        return restBoxes;
+    restBoxes.Resize(bones.Count() + 1);
+    for (const RQXSkinVertexData& vertex : vertices) {
+        bool isMoved = false;
+        for (const QXSkinInfluence& influence : vertex) {
+            if (influence.weight == 0.0f)
+                continue;
+            JxBox* const box = restBoxes.GetAt(influence.bone);
+            (box != nullptr ? *box : restBoxes.Back()).GrowToPoint(vertex.Position());
+            isMoved = true;
+        }
+        if (!isMoved)
+            restBoxes.Back().GrowToPoint(vertex.Position());
+    }
+    return restBoxes;
+}
+
+/// A vertex lies between the places to which each of its bones alone would move it.
+void RQXSkin::ComputeBonesBox(JxBox& box, const RQX3dEntity* entity) const
+{
+    box = JxBox();
+    const JxMat4 fromWorld = entity != nullptr ? FindObjectToLocal(*entity) : JxIdentityMatrix;
+    const JxMat4 still = entity != nullptr ? JxIdentityMatrix : objectBindMatrix;
+    const JxArray<JxBox>& atRest = FindRestBoxes();
+    for (int i = 0; i < atRest.Count(); ++i) {
+        const RQX3dEntity* const bone = i < bones.Count() ? bones[i].FetchBoneEntity() : nullptr;
+        if (bone != nullptr) {
+            JxVec3 position;
+            box.GrowToPoint(JxTransformPoint(position, fromWorld, bone->GetWorldTransform().GetRow(3)));
+        }
+        if (!atRest[i].IsValid())
+            continue;
+        JxBox moved;
+        moved.SetTransformed(atRest[i], bone != nullptr ? FindBoneMatrix(bones[i], fromWorld) : still);
+        box.GrowToBox(moved);
     }
 }
 
@@ -151,13 +207,13 @@ struct MatrixRows
 };
 
 /// Reads 16 bytes, of which the last four don't count.
-__m128 Load(const JxVec3& vector)
+__m128 LoadVector(const JxVec3& vector)
 {
     return _mm_loadu_ps(&vector.x);
 }
 
 /// Writes 12 bytes, since something else follows.
-void Store(JxVec3& out, __m128 vector)
+void StoreVector(JxVec3& out, __m128 vector)
 {
     _mm_storel_pi(reinterpret_cast<__m64*>(&out.x), vector);
     _mm_store_ss(&out.z, _mm_movehl_ps(vector, vector));
@@ -173,11 +229,11 @@ void AddMoved(const JxArray<QXBoneVertex>& list, const JxMat4& matrix, int count
             break;
         const __m128 weight = _mm_set1_ps(entry.weight);
         QXMeshVertex& target = out[entry.vertex];
-        const __m128 position = rows.Transform(Load(vertices[entry.vertex].Position()));
-        Store(target.position, _mm_add_ps(Load(target.position), _mm_mul_ps(weight, position)));
+        const __m128 position = rows.Transform(LoadVector(vertices[entry.vertex].Position()));
+        StoreVector(target.position, _mm_add_ps(LoadVector(target.position), _mm_mul_ps(weight, position)));
         if constexpr (WithNormals) {
             const __m128 normal = rows.Rotate(_mm_loadu_ps(&normals[entry.vertex].x));
-            Store(target.normal, _mm_add_ps(Load(target.normal), _mm_mul_ps(weight, normal)));
+            StoreVector(target.normal, _mm_add_ps(LoadVector(target.normal), _mm_mul_ps(weight, normal)));
         }
     }
 }
@@ -188,9 +244,9 @@ void RQXSkin::DeformSingleInfluenceSSE(int count, QXMeshVertex* out, bool withNo
 {
     for (int i = 0; i < count; ++i) {
         const MatrixRows rows(MatrixOf(vertices[i].begin()->bone));
-        Store(out[i].position, rows.Transform(Load(vertices[i].Position())));
+        StoreVector(out[i].position, rows.Transform(LoadVector(vertices[i].Position())));
         if (withNormals)
-            Store(out[i].normal, rows.Rotate(_mm_loadu_ps(&normals[i].x)));
+            StoreVector(out[i].normal, rows.Rotate(_mm_loadu_ps(&normals[i].x)));
     }
 }
 
@@ -224,13 +280,9 @@ bool RQXSkin::DeformMesh(RQX3dEntity* entity, QXRenderContext* renderContext)
 
 bool RQXSkin::DeformActiveMesh(RQX3dEntity& entity, const QXRenderContext* renderContext)
 {
-    if ((entity.GetEntityFlags() & QX3dEntityFlags::SkinUsesBindMatrix) != 0)
-        JxInvertAffineMatrix(objectToLocal, objectBindMatrix);
-    else
-        objectToLocal = entity.GetWorldToLocal();
-
+    objectToLocal = FindObjectToLocal(entity);
     auto* const mesh = static_cast<RQXMesh*>(entity.GetActiveMesh());
-    if (mesh == nullptr || vertices.Count() < mesh->GetDeformVertexCount())
+    if (mesh == nullptr || vertices.Count() < CountDrawnPoints(*mesh))
         return false;
     const bool inHardware = CanSkinInHardware(&entity, renderContext);
     if (influenceLimit == 0 || (inHardware && influenceLimit > MostBlendedBones))
@@ -252,15 +304,16 @@ bool RQXSkin::DeformInSoftware(RQX3dEntity& entity, RQXMesh& mesh)
     BuildBoneMatrices(entity.GetContext());
     mesh.ChangeMeshFlags(QXMeshFlags::DynamicBuffers, 0);
 
-    int count = mesh.GetDeformVertexCount();
+    int count = CountDrawnPoints(mesh);
     if (mesh.IsGeomorphOn()) // two levels are blended, which may reach beyond the present one
-        count = std::min(vertices.Count(), mesh.GetVertexCount());
+        count = std::min(vertices.Count(), mesh.GetDeformVertexCount());
     if (count <= 0)
         return false;
     entity.GetNode().InvalidateBox();
 
     const bool withNormals = HasNormals() && !IsPatchMesh(mesh);
-    const QXVertexArray<JxVec3> positions = mesh.GetDeformPositions();
+    const QXVertexArray<JxVec3> positions =
+        IsPatchMesh(mesh) ? mesh.GetDeformPositions() : mesh.GetPositionArray();
     const bool isPlain = mesh.ClassId() == QXClassIds::Mesh;
     if (isPlain && (JxProcessorFeatures() & JxProcessorFeature::SSE) != 0) {
         auto* const out = static_cast<QXMeshVertex*>(positions.data); // begins with its position
@@ -274,7 +327,7 @@ bool RQXSkin::DeformInSoftware(RQX3dEntity& entity, RQXMesh& mesh)
         DeformPointsAndNormals(count, positions.data, static_cast<int>(positions.stride), meshNormals.data,
                                static_cast<int>(meshNormals.stride));
     }
-    mesh.DeformPositionsDone(!withNormals, withNormals);
+    mesh.PoseDone(!withNormals, withNormals);
     return true;
 }
 
@@ -298,14 +351,14 @@ bool RQXSkin::CanSkinInHardware(const RQX3dEntity* entity, const QXRenderContext
 void RQXSkin::DeformInHardware(RQX3dEntity& entity, RQXMesh& mesh)
 {
     BuildHardwareBoneMatrices(entity.GetContext());
-    if (preparedMesh != &mesh || mesh.GetBlendRecords().Count() != mesh.GetVertexCount()) {
+    // Entities that share the mesh take turns with it, each with a pose of its own.
+    if (mesh.GetBlendedRest() != FindRestHash()) {
         WriteRestPositions(mesh);
         const QXVertexArray<JxVec3> meshNormals = mesh.GetNormalArray();
         for (int i = 0; i < std::min(CountNormals(), mesh.GetVertexCount()); ++i)
             meshNormals[i] = {normals[i].x, normals[i].y, normals[i].z};
         mesh.DeformPositionsDone(!HasNormals(), HasNormals());
         BuildBlendRecords(mesh);
-        preparedMesh = &mesh;
     }
     mesh.ChangeMeshFlags(QXMeshFlags::BlendRecordsUsed, QXMeshFlags::DynamicBuffers);
 }
@@ -330,7 +383,33 @@ void RQXSkin::BuildBlendRecords(RQXMesh& mesh) const
         }
         records[i].words[static_cast<std::size_t>(influenceLimit - 1)] = boneIndexes;
     }
-    mesh.SetBlendRecords(std::move(records), influenceLimit);
+    mesh.SetBlendRecords(std::move(records), influenceLimit, restHash);
+}
+
+/// The same for copies, so that they needn't prepare a mesh in turn.
+std::uint32_t RQXSkin::FindRestHash()
+{
+    if (restHash != 0)
+        return restHash;
+    std::uint32_t hash = 0;
+    const auto add = [&](std::uint32_t word) {
+        hash = (hash ^ word) * 0x9E3779B1u;
+        hash ^= hash >> 15;
+    };
+    const auto addVector = [&](const auto& vector) {
+        for (const float component : {vector.x, vector.y, vector.z})
+            add(std::bit_cast<std::uint32_t>(component));
+    };
+    for (const RQXSkinVertexData& vertex : vertices) {
+        addVector(vertex.Position());
+        for (const QXSkinInfluence& influence : vertex) {
+            add(static_cast<std::uint32_t>(influence.bone));
+            add(std::bit_cast<std::uint32_t>(influence.weight));
+        }
+    }
+    for (const JxVec4& normal : normals)
+        addVector(normal);
+    return restHash = hash != 0 ? hash : 1;
 }
 
 void RQXSkin::PrepareHardwareSkinning(QXRasterizerContext* rasterizer, RQX3dEntity* entity)
@@ -367,7 +446,7 @@ void RQXSkin::DropMeshWeights(RQX3dEntity* entity)
 void RQXSkin::WriteRestPositions(QXMesh& mesh) const
 {
     const QXVertexArray<JxVec3> positions = mesh.GetDeformPositions();
-    for (int i = 0; i < std::min(vertices.Count(), CountPoints(mesh)); ++i)
+    for (int i = 0; i < std::min(vertices.Count(), mesh.GetDeformVertexCount()); ++i)
         positions[i] = vertices[i].Position();
 }
 

@@ -109,7 +109,7 @@ int RQXSkin::LimitInfluences(int limit)
                     .PushBack({i, influence.weight});
         }
     }
-    preparedMesh = nullptr;
+    RestChanged();
     return influenceLimit;
 }
 
@@ -216,23 +216,15 @@ void RQXSkin::ReorderVertices(const std::int32_t* newIndexes, int count)
 {
     if (count != vertices.Count())
         return;
-    if (influenceLimit == 0)
-        LimitInfluences(MostBlendedBones);
     const auto keptCount = static_cast<int>(
         std::count_if(newIndexes, newIndexes + count, [](std::int32_t index) { return index >= 0; }));
-    const auto reorder = [&]<class T>(JxArray<T>& array) {
-        JxArray<T> reordered(keptCount);
-        reordered.Resize(keptCount);
-        for (int i = 0; i < count; ++i) {
-            if (T* const target = reordered.GetAt(newIndexes[i]))
-                *target = array[i];
-        }
-        array = std::move(reordered);
-    };
-    if (HasNormals())
-        reorder(normals);
-    reorder(vertices);
-    influenceLimit = 0;
+    JxArray<std::uint32_t> oldIndexes;
+    oldIndexes.Resize(keptCount);
+    for (int i = 0; i < count; ++i) {
+        if (std::uint32_t* const oldIndex = oldIndexes.GetAt(newIndexes[i]))
+            *oldIndex = static_cast<std::uint32_t>(i);
+    }
+    SplitVertices(QXVertexSplitMap(oldIndexes.begin(), keptCount, count));
 }
 
 void RQXSkin::SplitVertices(const QXVertexSplitMap& map)
@@ -254,4 +246,5 @@ void RQXSkin::SplitVertices(const QXVertexSplitMap& map)
         split(normals);
     split(vertices);
     influenceLimit = 0;
+    RestChanged();
 }

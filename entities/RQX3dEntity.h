@@ -333,7 +333,8 @@ private:
     bool NoteVisibility(QXBoxVisibility visibility);
     void DrawIntoBatch(QXRenderContext& renderContext, BatchPriorityGroup& group);
     void DrawDirectly(QXRenderContext& renderContext);
-    void DeformMesh(QXRenderContext& renderContext);
+    void DeformMesh(QXRenderContext* renderContext);
+    void FitShapeWeights();
     void ListDraw(QXRenderContext& renderContext, const char* remark, float milliseconds) const;
 
     int FindInParent() const;
@@ -355,8 +356,7 @@ private:
     void LoadMeshes(QXChunk& chunk);
     void LoadPlacement(QXChunk& chunk);
     void LoadOldPlacement(QXChunk& chunk);
-    void LoadSkin(QXChunk& chunk);
-    void LoadSkinNormals(QXChunk& chunk);
+    void LoadSkin(QXChunk& chunk, const QXSceneFile* file);
     void DetachChildren(bool marked);
 
     // What a move touches in each entity below it stands together.
@@ -376,6 +376,8 @@ private:
     std::unique_ptr<QXSkin> skin;
     std::unique_ptr<JxMat4> previousWorldMatrix; ///< only with QX3dEntityFlags::KeepsPreviousTransform
     JxArray<float> shapeWeights;                 ///< one for each blend shape of the active mesh
+    /// Of the active mesh when it got this entity's pose; 0 when it hasn't.
+    std::uint32_t posedStamp = 0;
 
 protected:
     // Derived classes that have a shape of their own keep it here.

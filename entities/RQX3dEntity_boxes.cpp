@@ -25,16 +25,18 @@ void RQX3dEntity::RecomputeBox(bool)
         renderFlags &= ~RenderFlags::HasBox;
         return;
     }
-    // Bones move without a word to the entity.
-    if (skin == nullptr && (renderFlags & RenderFlags::BoxCurrent) != 0 &&
-        (activeMesh->GetMeshFlags() & QXMeshFlags::BoundsValid) != 0)
-        return;
-    localBox = activeMesh->GetLocalBox();
     if (skin != nullptr) {
-        JxBox bones;
-        skin->ComputeBonesBox(bones, this);
-        localBox.GrowToBox(bones);
+        // The vertices of the mesh stand where the entity that was drawn last wants them.
+        skin->ComputeBonesBox(localBox, this);
+        const int skinned = skin->CountVertices();
+        if (skinned == 0 || skinned < activeMesh->GetDeformVertexCount())
+            localBox.GrowToBox(activeMesh->GetLocalBox()); // it moves no vertex
         localBox.Inflate(static_cast<RQXMesh*>(activeMesh)->GetBlendShapeReach());
+    } else {
+        const JxBox& meshBox = activeMesh->GetLocalBox();
+        if ((renderFlags & RenderFlags::BoxCurrent) != 0 && localBox == meshBox)
+            return;
+        localBox = meshBox;
     }
     worldBox.SetTransformed(localBox, worldMatrix);
     renderFlags |= RenderFlags::HasBox | RenderFlags::BoxCurrent;

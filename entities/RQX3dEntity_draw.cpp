@@ -102,9 +102,9 @@ bool RQX3dEntity::FindShapeBox(JxBox& box)
         static_cast<RQXMesh*>(activeMesh)->TessellatePatches();
         if (activeMesh->GetVertexCount() == 0)
             return false;
-        if ((activeMesh->GetMeshFlags() & QXMeshFlags::BoundsValid) == 0)
+        if (skin == nullptr && localBox != activeMesh->GetLocalBox())
             InvalidateBox();
-        box = skin != nullptr ? GetBox(true) : activeMesh->GetLocalBox();
+        box = GetBox(true);
     }
     return true;
 }
@@ -175,7 +175,7 @@ bool RQX3dEntity::Draw(QXRenderContext* renderContext, std::uint32_t drawFlags)
 /// shape, and the rasterizer's blend matrices.
 bool RQX3dEntity::CanBeBatched() const
 {
-    if (skin != nullptr || !shapeWeights.IsEmpty())
+    if (skin != nullptr || (activeMesh != nullptr && activeMesh->GetBlendShapeCount() != 0))
         return false;
     if (GetDrawCallbacks() != nullptr && GetDrawCallbacks()->ForcesDrawingAlone())
         return false;
@@ -218,13 +218,13 @@ void RQX3dEntity::DrawDirectly(QXRenderContext& renderContext)
     const std::shared_ptr<QXDrawCallbacks> callbacks = GetDrawCallbacks();
     const bool deformsLate = activeMesh != nullptr && activeMesh->HasProgressiveMesh();
     if (!deformsLate)
-        DeformMesh(renderContext);
+        DeformMesh(&renderContext);
     if (callbacks != nullptr)
         RunTimed(renderContext, [&] { callbacks->RunPreCallbacks(&renderContext, this); });
     if (IsMarkedForDeletion())
         return;
     if (deformsLate)
-        DeformMesh(renderContext);
+        DeformMesh(&renderContext);
     if (callbacks != nullptr && callbacks->HasOverride())
         callbacks->RunOverride(&renderContext, this);
     else if (IsShapeShown())
@@ -234,16 +234,21 @@ void RQX3dEntity::DrawDirectly(QXRenderContext& renderContext)
 }
 
 /// Moves the vertices of the active mesh to where this entity wants them.
-void RQX3dEntity::DeformMesh(QXRenderContext& renderContext)
+void RQX3dEntity::DeformMesh(QXRenderContext* renderContext)
 {
     if (activeMesh == nullptr)
         return;
-    if (activeMesh->HasProgressiveMesh())
-        shapeWeights.Free(); // its shapes were given up
-    else if (!shapeWeights.IsEmpty())
-        static_cast<RQXMesh*>(activeMesh)->ApplyBlendShapes(*this, &renderContext, shapeWeights);
-    if (skin != nullptr)
-        skin->DeformMesh(this, &renderContext);
+    FitShapeWeights();
+    auto& mesh = static_cast<RQXMesh&>(*activeMesh);
+    // For the rasterizer the skin writes its pose at rest, for itself it begins with that of the shapes.
+    const bool inHardware = skin != nullptr && skin->CanSkinInHardware(this, renderContext);
+    if (inHardware)
+        skin->DeformMesh(this, renderContext);
+    if (!shapeWeights.IsEmpty())
+        mesh.ApplyBlendShapes(*this, renderContext, shapeWeights);
+    if (skin != nullptr && !inHardware)
+        skin->DeformMesh(this, renderContext);
+    posedStamp = inHardware ? 0 : mesh.GetPositionStamp();
 }
 
 void RQX3dEntity::DrawShape(QXRenderContext& renderContext, QXRasterizerContext& rasterizer)
@@ -287,6 +292,10 @@ int RQX3dEntity::IntersectRay(const JxVec3& origin, const JxVec3& end, QXRayHit*
         PointFromFrame(localOrigin, origin, reference);
         PointFromFrame(localEnd, end, reference);
     }
+    // Another entity may have given the mesh its own pose since this one was drawn.
+    const bool isPosed = skin != nullptr || activeMesh->GetBlendShapeCount() != 0;
+    if (isPosed && posedStamp != static_cast<const RQXMesh*>(activeMesh)->GetPositionStamp())
+        DeformMesh(nullptr);
     if ((activeMesh->GetMeshFlags() & QXMeshFlags::FaceNormalsValid) == 0)
         activeMesh->BuildFaceNormals();
     JxMat4 clipMatrix;

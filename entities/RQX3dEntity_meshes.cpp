@@ -4,6 +4,7 @@
 #include "animation/QXSkin.h"
 #include "entities/RQX3dEntity.h"
 #include "geometry/mesh/QXMesh.h"
+#include "geometry/mesh/ResizeFilled.h"
 
 using EntityFlags = QX3dEntityFlags;
 using RenderFlags = QX3dRenderFlags;
@@ -21,14 +22,16 @@ QXMesh* RQX3dEntity::SelectMesh(QXMesh* mesh, bool addToList)
         ForceBox(nullptr, false);
     if (skin != nullptr)
         KeepPositionsOutOfFiles(false);
+    // Forms of one face share their shapes, and it keeps its expression.
+    JxArray<float> weights;
+    for (int i = 0; mesh != nullptr && i < mesh->GetBlendShapeCount(); ++i)
+        weights.PushBack(GetShapeWeightByName(mesh->GetBlendShapeName(i).CStr()));
+    shapeWeights = std::move(weights);
+
     QXMesh* const previous = activeMesh;
     activeMesh = mesh;
+    posedStamp = 0;
     InvalidateBox();
-
-    const int shapes = mesh != nullptr ? mesh->GetBlendShapeCount() : 0;
-    shapeWeights.Free();
-    shapeWeights.Resize(shapes);
-    std::fill(shapeWeights.begin(), shapeWeights.end(), 0.0f);
     if (mesh != nullptr && addToList)
         AttachMesh(mesh);
     return previous;
@@ -51,9 +54,7 @@ bool RQX3dEntity::SkinFitsMesh() const
 {
     if (activeMesh == nullptr)
         return false;
-    const bool isPatchMesh = QXObjectDerivesFrom(activeMesh, QXClassIds::PatchMesh);
-    return skin->CountVertices() ==
-           (isPatchMesh ? activeMesh->GetDeformVertexCount() : activeMesh->GetVertexCount());
+    return skin->CountVertices() == activeMesh->GetDeformVertexCount();
 }
 
 int RQX3dEntity::MeshCount() const
@@ -147,8 +148,15 @@ QXSkin* RQX3dEntity::GetSkinData() const
 
 void RQX3dEntity::SetShapeWeight(int index, float weight)
 {
+    FitShapeWeights();
     if (index >= 0 && index < shapeWeights.Count())
         shapeWeights[index] = weight;
+}
+
+/// The mesh may have got other shapes.
+void RQX3dEntity::FitShapeWeights()
+{
+    ResizeFilled(shapeWeights, activeMesh != nullptr ? activeMesh->GetBlendShapeCount() : 0, 0.0f);
 }
 
 void RQX3dEntity::SetShapeWeightByName(const char* name, float weight)

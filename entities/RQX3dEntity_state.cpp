@@ -8,7 +8,7 @@
 #include "animation/QXObjectAnimation.h"
 #include "animation/QXSkin.h"
 #include "entities/RQX3dEntity.h"
-#include "geometry/mesh/QXMesh.h"
+#include "geometry/mesh/RQXMesh.h"
 
 #include <algorithm>
 
@@ -38,16 +38,6 @@ struct Sections
 
 constexpr std::uint32_t SaveChildren = 0x40000;
 constexpr std::uint32_t AllSaveFlags = ~0u;
-
-/// Older chunks have a size word in front of matrices, vectors and raw bytes.
-constexpr int VersionWithoutSizes = 6;
-constexpr int InfluencesPerVertex = 4;
-
-// Words in chunks: of a bone behind the bones' references, and at least of a vertex.
-constexpr int BoneWords = 17;
-constexpr int VertexWords = 4;
-constexpr int InfluenceWords = 2;
-constexpr int NormalWords = 3;
 
 constexpr std::uint32_t NotLoadedEntityFlags = EntityFlags::KeepsPreviousTransform | 0x20;
 
@@ -169,42 +159,13 @@ void RQX3dEntity::SavePlacement(QXChunk& chunk)
 
 void RQX3dEntity::SaveSkin(QXChunk& chunk, std::uint32_t flags) const
 {
-    if (skin->QueryInfluenceLimit() == 0 &&
-        (flags & (Sections::Skin | Sections::SkinNormals | Sections::SkinMode)) != 0)
-        skin->LimitInfluences(InfluencesPerVertex);
-
     if ((flags & Sections::Skin) != 0) {
         chunk.BeginSection(Sections::Skin);
-        JxMat4 bindMatrix;
-        skin->FetchObjectBindMatrix(bindMatrix);
-        chunk.PutMatrix(bindMatrix);
-        const int bones = skin->CountBones();
-        chunk.BeginIdRun(bones);
-        for (int i = 0; i < bones; ++i)
-            chunk.PutRunObject(skin->FetchBoneRecord(i)->FetchBoneEntity());
-        for (int i = 0; i < bones; ++i) {
-            const QXSkinBoneData* bone = skin->FetchBoneRecord(i);
-            chunk.PutDword(bone->FetchReservedWord());
-            chunk.PutMatrix(*bone->FetchBindMatrix());
-        }
-        chunk.PutInt(skin->CountVertices());
-        for (int i = 0; i < skin->CountVertices(); ++i) {
-            QXSkinVertexData* vertex = skin->FetchVertexRecord(i);
-            const int influences = vertex->CountInfluences();
-            chunk.PutInt(influences);
-            chunk.PutVec3(*vertex->FetchInitialPosition());
-            for (int k = 0; k < influences; ++k)
-                chunk.PutFloat(vertex->FetchWeight(k));
-            for (int k = 0; k < influences; ++k)
-                chunk.PutInt(vertex->FetchBone(k));
-        }
+        skin->Save(chunk);
     }
     if ((flags & Sections::SkinNormals) != 0 && skin->CountNormals() > 0) {
         chunk.BeginSection(Sections::SkinNormals);
-        for (int i = 0; i < skin->CountNormals(); ++i) {
-            const JxVec4& normal = *skin->FetchNormal(i);
-            chunk.PutVec3({normal.x, normal.y, normal.z});
-        }
+        skin->SaveNormals(chunk);
     }
     if ((flags & (Sections::Skin | Sections::SkinMode)) != 0) {
         chunk.BeginSection(Sections::SkinModeWithSkin);
@@ -234,12 +195,7 @@ QXResult RQX3dEntity::LoadState(QXChunk* chunk, QXSceneFile* file)
         LoadPlacement(*chunk);
     else
         LoadOldPlacement(*chunk);
-    if (chunk->FindSection(Sections::Skin))
-        LoadSkin(*chunk);
-    if (skin != nullptr && chunk->FindSection(Sections::SkinNormals))
-        LoadSkinNormals(*chunk);
-    if (skin != nullptr && chunk->FindSection(Sections::SkinModeWithSkin))
-        skin->SetMatrixMode(static_cast<QXSkinMatrixMode>(chunk->FetchDword()));
+    LoadSkin(*chunk, file);
 
     if ((entityFlags & EntityFlags::HasUnitBox) != 0 && HasObjectFlags(QXObjectFlags::WorkingObject)) {
         const JxBox box{{1.0f, 1.0f, 1.0f}, {-1.0f, -1.0f, -1.0f}};
@@ -339,66 +295,26 @@ void RQX3dEntity::LoadOldPlacement(QXChunk& chunk)
     }
 }
 
-void RQX3dEntity::LoadSkin(QXChunk& chunk)
+void RQX3dEntity::LoadSkin(QXChunk& chunk, const QXSceneFile* file)
 {
-    // Older chunks have a size in front of everything that is more than one word.
-    const int sizeWords = chunk.ObjectVersion() < VersionWithoutSizes ? 1 : 0;
-    const auto fetchMatrix = [&] {
-        JxMat4 matrix;
-        chunk.SkipWords(sizeWords);
-        chunk.FetchMatrix(matrix);
-        return matrix;
-    };
-
-    MakeSkin();
-    skin->StoreObjectBindMatrix(fetchMatrix());
-    const JxArray<QXObjectId> boneIds = chunk.FetchIdArray();
-    if (chunk.WordsLeft() / BoneWords < boneIds.Count())
-        chunk.MarkDamaged();
-    else
-        skin->ResizeBones(boneIds.Count());
-    const int bones = skin->CountBones();
-    for (int i = 0; i < bones; ++i) {
-        QXSkinBoneData* bone = skin->FetchBoneRecord(i);
-        QXObject* entity = GetContext() != nullptr ? GetContext()->GetObject(boneIds[i]) : nullptr;
-        bone->AttachBoneEntity(QXCastObject<RQX3dEntity>(entity, QXClassIds::Entity3d));
-        bone->StoreReservedWord(chunk.FetchDword());
-        bone->StoreBindMatrix(fetchMatrix());
+    std::unique_ptr<QXSkin> replaced;
+    const bool isNew = chunk.FindSection(Sections::Skin);
+    if (isNew) {
+        if (file == nullptr && skin != nullptr)
+            replaced = skin->MakeCopy();
+        MakeSkin()->Load(chunk, GetContext());
+        // Half a skin would tear the mesh apart.
+        if (chunk.IsDamaged())
+            DropSkin();
     }
-
-    skin->ResizeVertices(chunk.FetchCount(VertexWords));
-    for (int i = 0; i < skin->CountVertices() && !chunk.IsDamaged(); ++i) {
-        QXSkinVertexData* vertex = skin->FetchVertexRecord(i);
-        const int influences = chunk.FetchCount(InfluenceWords);
-        vertex->ResizeInfluences(influences);
-        JxVec3 position;
-        chunk.SkipWords(sizeWords);
-        chunk.FetchVec3(position);
-        vertex->StoreInitialPosition(position);
-        chunk.SkipWords(sizeWords);
-        for (int k = 0; k < influences; ++k)
-            vertex->StoreWeight(k, chunk.FetchFloat());
-        chunk.SkipWords(sizeWords);
-        // The number of bones stands for no bone.
-        for (int k = 0; k < influences; ++k)
-            vertex->StoreBone(k, static_cast<int>(std::min<std::uint32_t>(chunk.FetchDword(), bones)));
-    }
-    // Half a skin would tear the mesh apart.
-    if (chunk.IsDamaged())
-        DropSkin();
-}
-
-void RQX3dEntity::LoadSkinNormals(QXChunk& chunk)
-{
-    const int count = skin->CountVertices();
-    if (chunk.WordsLeft() / NormalWords < count)
-        return chunk.MarkDamaged();
-    skin->ResizeNormals(count);
-    for (int i = 0; i < count; ++i) {
-        JxVec3 normal;
-        chunk.FetchVec3(normal);
-        skin->StoreNormal(i, normal);
-    }
+    if (skin == nullptr)
+        return;
+    if (chunk.FindSection(Sections::SkinNormals))
+        skin->LoadNormals(chunk);
+    if (chunk.FindSection(Sections::SkinModeWithSkin))
+        skin->SetMatrixMode(static_cast<QXSkinMatrixMode>(chunk.FetchDword()));
+    if (isNew && file == nullptr && activeMesh != nullptr)
+        static_cast<const RQXMesh*>(activeMesh)->BringFromState(*skin, replaced.get());
 }
 
 void RQX3dEntity::AfterLoad()
@@ -492,6 +408,7 @@ QXResult RQX3dEntity::CopyFrom(const QXObject& from, QXDependencyContext& walk)
     SetWorldTransform(source.worldMatrix, true);
     meshes = source.meshes;
     SelectMesh(source.activeMesh, true);
+    shapeWeights = source.shapeWeights;
     if ((walk.GetClassOptions(QXClassIds::Entity3d) & Options::Animations) != 0) {
         for (int i = 0; i < source.AnimationCount(); ++i)
             AttachAnimation(source.AnimationAt(i));

@@ -1,7 +1,7 @@
 #include "Sources/objects/QXClassRegistry.h"
 #include "behavior/scenes/QXLevel.h"
 #include "entities/RQX3dEntity.h"
-#include "geometry/mesh/QXMesh.h"
+#include "geometry/mesh/RQXMesh.h"
 #include "mathlib/math/JxQuat.h"
 #include "mathlib/math/JxTransform.h"
 
@@ -61,8 +61,10 @@ void SetScaleOf(JxMat4& matrix, const JxVec3& scale)
 
 void TransformVertices(QXMesh& mesh, const JxMat4& matrix)
 {
-    if (const QXVertexArray<JxVec3> positions = mesh.GetDeformPositions())
+    if (const QXVertexArray<JxVec3> positions = mesh.GetDeformPositions()) {
+        static_cast<RQXMesh&>(mesh).TransformShapes(matrix);
         JxTransformStridedPoints(positions, positions, matrix, mesh.GetDeformVertexCount());
+    }
     const bool isPatchMesh = QXObjectDerivesFrom(&mesh, QXClassIds::PatchMesh);
     const QXVertexArray<JxVec3> normals = mesh.GetNormalArray();
     if (normals && (isPatchMesh || mesh.GetLitMode() == QXLitMode::Lit)) {

@@ -47,6 +47,8 @@ int RescaleEntity(RQX3dEntity& entity, float factor)
 
 void RescaleMesh(QXMesh& mesh, float factor)
 {
+    QXBlendShapeData shapes; // as they are before they follow the vertices
+    mesh.GetBlendShapes(shapes);
     const QXVertexArray<JxVec3> positions = mesh.GetDeformPositions();
     for (int i = 0; positions && i < mesh.GetDeformVertexCount(); ++i)
         positions[i] *= factor;
@@ -54,8 +56,6 @@ void RescaleMesh(QXMesh& mesh, float factor)
 
     if (mesh.GetBlendShapeCount() == 0)
         return;
-    QXBlendShapeData shapes;
-    mesh.GetBlendShapes(shapes);
     for (QXBlendShapeVertex& vertex : shapes.baseVertices)
         vertex.position *= factor;
     for (QXBlendShapeTarget& target : shapes.targets) {

@@ -70,6 +70,24 @@ void EnsureVertices(QXMesh& mesh)
     static_cast<RQXMesh&>(mesh).TessellatePatches();
 }
 
+QXVertexArray<JxVec3> GetDrawnPositions(QXMesh& mesh)
+{
+    EnsureVertices(mesh);
+    return QXObjectDerivesFrom(&mesh, QXClassIds::PatchMesh) ? mesh.GetPositionArray()
+                                                             : mesh.GetDeformPositions();
+}
+
+void DrawnPositionsDone(QXMesh& mesh, bool rebuildNormals)
+{
+    if (!QXObjectDerivesFrom(&mesh, QXClassIds::PatchMesh))
+        return mesh.DeformPositionsDone(rebuildNormals, true);
+    if (rebuildNormals && mesh.GetLitMode() == QXLitMode::Lit)
+        mesh.BuildNormals();
+    else
+        mesh.BuildFaceNormals();
+    mesh.PositionsChanged();
+}
+
 void SignalDone(QXBehavior& behavior)
 {
     behavior.SignalInput(0, false);

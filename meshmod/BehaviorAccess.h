@@ -4,6 +4,7 @@
 #include "behavior/parameters/QXParameterIn.h"
 #include "behavior/parameters/QXParameterLocal.h"
 #include "behavior/parameters/QXParameterOut.h"
+#include "geometry/mesh/MeshTypes.h"
 
 #include <cstring>
 #include <optional>
@@ -73,6 +74,11 @@ bool ShowsWorkingMesh(const RQX3dEntity& entity);
 
 /// A mesh made of patches has its present vertices only when it is drawn. For whoever uses them earlier.
 void EnsureVertices(QXMesh& mesh);
+
+/// The vertices that are drawn, to be moved: of a mesh made of patches not its control points but what came
+/// of them, until they are cut anew. DrawnPositionsDone follows the last change.
+QXVertexArray<JxVec3> GetDrawnPositions(QXMesh& mesh);
+void DrawnPositionsDone(QXMesh& mesh, bool rebuildNormals);
 
 /// Ends the first input and starts the first output.
 void SignalDone(QXBehavior& behavior);

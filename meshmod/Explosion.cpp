@@ -66,7 +66,7 @@ void MoveFace(const Blast& blast, JxVec3& a, JxVec3& b, JxVec3& c)
 
 void MoveFaces(const Blast& blast, QXMesh& mesh)
 {
-    const QXVertexArray<JxVec3> positions = mesh.GetPositionArray();
+    const QXVertexArray<JxVec3> positions = GetDrawnPositions(mesh);
     const std::uint32_t* corner = mesh.GetFaceIndexArray();
     const auto vertexCount = static_cast<std::uint32_t>(mesh.GetVertexCount());
     for (int face = 0; face < mesh.GetFaceCount(); ++face, corner += 3) {
@@ -74,7 +74,7 @@ void MoveFaces(const Blast& blast, QXMesh& mesh)
             MoveFace(blast, positions[static_cast<int>(corner[0])], positions[static_cast<int>(corner[1])],
                      positions[static_cast<int>(corner[2])]);
     }
-    mesh.PositionsChanged();
+    DrawnPositionsDone(mesh, false);
 }
 
 /// Shows a copy of the target's mesh whose faces can part.

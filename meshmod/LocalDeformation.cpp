@@ -179,7 +179,7 @@ int RunTextureDisplace(QXBehaviorContext& context)
     if (displacement.resetMesh)
         ResetForDisplacement(context, *mesh, displacement.alongNormals);
     const QXVertexArray<JxVec2> coordinates = mesh->GetUVArray();
-    const QXVertexArray<JxVec3> positions = mesh->GetPositionArray();
+    const QXVertexArray<JxVec3> positions = GetDrawnPositions(*mesh);
     const QXVertexArray<JxVec3> normals = mesh->GetNormalArray();
     const int width = texture->ImageWidth();
     const TexelRange columns(displacement.firstCorner.x, displacement.secondCorner.x, width);
@@ -196,13 +196,7 @@ int RunTextureDisplace(QXBehaviorContext& context)
         else
             positions[i].y = height;
     }
-    if (displacement.rebuildNormals) {
-        if (mesh->GetLitMode() == QXLitMode::Prelit)
-            mesh->BuildFaceNormals();
-        else
-            mesh->BuildNormals();
-    }
-    mesh->PositionsChanged();
+    DrawnPositionsDone(*mesh, displacement.rebuildNormals);
     SignalDone(behavior);
     return Results::Done;
 }

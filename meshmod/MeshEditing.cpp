@@ -63,8 +63,11 @@ int RunSetVertexProperties(QXBehaviorContext& context)
 {
     return ActOnMesh(context, [](QXMesh& mesh, const QXBehavior& behavior) {
         const int vertex = ReadInput(behavior, 0, 0);
-        if (const auto position = ReadInput<JxVec3>(behavior, 1))
+        if (const auto position = ReadInput<JxVec3>(behavior, 1)) {
+            GetDrawnPositions(mesh);
             mesh.SetVertexPosition(vertex, *position);
+            DrawnPositionsDone(mesh, false);
+        }
         if (mesh.GetLitMode() == QXLitMode::Prelit) {
             if (const auto color = ReadInput<JxColor>(behavior, 3))
                 mesh.SetVertexColor(vertex, JxColorToArgb(*color));

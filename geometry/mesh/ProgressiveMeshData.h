@@ -15,4 +15,5 @@ struct ProgressiveMeshData
     JxArray<QXMeshVertex> morphedVertices;
     int builtVertexCount = 0;           ///< the level whose faces were built last
     JxArray<std::uint32_t> collapseMap; ///< the vertex, always a lower one, that stands in for each
+    JxArray<int> faceOrder; ///< all faces, so that the first ones make each level; current with the groups
 };

@@ -42,10 +42,13 @@ public:
     virtual std::uint32_t GetMeshFlags() const = 0;
     virtual void SetMeshFlags(std::uint32_t flags) = 0;
 
-    // For whoever moves vertices: skins, morph animations and behaviours. Meshes made of patches answer with
-    // their control points. Call one of the Done operations after the last change.
+    // For whoever moves vertices: vertex animations and behaviours. Meshes made of patches answer with their
+    // control points. Call one of the Done operations after the last change.
 
+    /// To be called before the first change. The mesh loses the expression of its blend shapes; the next
+    /// drawing adds it again.
     virtual QXVertexArray<JxVec3> GetDeformPositions() = 0;
+    /// All of them, also those that the present level of detail doesn't draw.
     virtual int GetDeformVertexCount() const = 0;
     virtual void GetDeformPosition(int index, JxVec3& position) const = 0;
     virtual void SetDeformPosition(int index, const JxVec3& position) = 0;

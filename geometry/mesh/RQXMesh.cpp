@@ -176,9 +176,8 @@ QXResult RQXMesh::CopyFrom(const QXObject& from, QXDependencyContext& walk)
     binormals.Free();
     if (HasMeshFlag(Flags::KeepsTangents))
         BuildTangentFrames();
-    FreeBlendShapeTangents();
     blendShapes = source.blendShapes;
-    ComputeBlendShapeExtents();
+    ShapesChanged();
     meshFlags &= ~Flags::BoundsValid;
     return QXResults::Ok;
 }

@@ -4,15 +4,19 @@
 #include "geometry/mesh/QXMaterialGroup.h"
 #include "geometry/mesh/QXMesh.h"
 #include "geometry/mesh/QXMeshChannel.h"
+#include "geometry/mesh/VertexHistory.h"
 #include "mathlib/containers/JxBitSet.h"
 #include "mathlib/containers/JxCompactArray.h"
 #include "mathlib/math/JxBox.h"
 
+#include <functional>
 #include <memory>
 #include <vector>
 
 class VertexNumbering;
 class QXRasterizerContext;
+class QXMorphController;
+class QXObjectAnimation;
 class QXSkin;
 enum class QXDefaultMaterial;
 struct BatchPriorityGroup;
@@ -56,6 +60,8 @@ public:
     void GetDeformPosition(int index, JxVec3& position) const override;
     void SetDeformPosition(int index, const JxVec3& position) override;
     void DeformPositionsDone(bool rebuildNormals, bool faceNormalsStale) override;
+    /// The same for a pose that each drawing makes anew: shapes don't follow it.
+    virtual void PoseDone(bool rebuildNormals, bool faceNormalsStale);
     QXVertexArray<JxVec2> GetDeformUVs(int channel) override;
     int GetDeformUVCount(int channel) const override;
     void GetDeformUV(int index, float& u, float& v, int channel) const override;
@@ -200,8 +206,17 @@ public:
 
     /// How the mesh is drawn is worked out anew at the next draw.
     void Touch();
+    /// Another one after each change of positions.
+    std::uint32_t GetPositionStamp() const { return positionStamp; }
+    /// Gives a skin or a vertex animation that was loaded out of a state without a file the present order of
+    /// vertices. Takes what it replaces, null or empty for nothing: the state may be newer than the order.
+    void BringFromState(QXSkin& skin, const QXSkin* replaced) const;
+    void BringFromState(QXMorphController& controller, const JxArray<JxVec3>& replaced) const;
     /// By how much its shapes can move a vertex.
     float GetBlendShapeReach() const { return blendShapeReach; }
+    /// Turns and scales what the shapes add. For whoever does so with the vertices, right after
+    /// GetDeformPositions.
+    void TransformShapes(const JxMat4& matrix);
     /// Moves the vertices, or the rest positions of the entity's skin, to where the shapes take them. Does
     /// nothing unless there is one weight for each shape. The render context may be null.
     void ApplyBlendShapes(const RQX3dEntity& entity, const QXRenderContext* renderContext,
@@ -213,7 +228,9 @@ public:
     const JxArray<QXVertexBlendRecord>& GetBlendRecords() const { return blendRecords; }
     /// Bones that move each vertex; 0 without records.
     int GetInfluenceCount() const { return influenceCount; }
-    void SetBlendRecords(JxArray<QXVertexBlendRecord> records, int influences);
+    /// Of the pose at rest that the records belong to; 0 when the vertices have been moved since.
+    std::uint32_t GetBlendedRest() const { return blendedRest; }
+    void SetBlendRecords(JxArray<QXVertexBlendRecord> records, int influences, std::uint32_t rest = 0);
 
     // What is drawn
 
@@ -272,6 +289,14 @@ protected:
         if (progressive != nullptr && progressive->geomorph)
             RemoveObjectFlags(QXObjectFlags::UpToDate);
     }
+    /// Vertices have left the places that a skin or shapes gave them.
+    void ForgetPose()
+    {
+        ++positionStamp;
+        blendedRest = 0;
+    }
+    /// What is worked out from the positions follows.
+    void RefreshPositions();
     void ComputeBounds();
 
     /// Faces and lines that name missing vertices name vertex 0 from now on. Whatever reads through the
@@ -307,12 +332,18 @@ protected:
     // Tangents and blend shapes
 
     void BuildTangentFrames();
+    void ShapesChanged();
     /// How far the shapes reach; the bounds take it in.
     void ComputeBlendShapeExtents();
     void FreeBlendShapeTangents();
     /// The present factors. Without a skin the mesh itself gets the shape.
     void ApplyBlendShapeFactors(QXSkin* skin, bool isSkinned, bool withTangents);
     void BuildBlendShapeTangents();
+    /// Those for so many vertices, the present ones or those of a state, of all entities that have the mesh.
+    JxArray<QXSkin*> ListSkins(int vertexCount) const;
+    bool HasSkin() const { return !ListSkins(vertices.Count()).IsEmpty(); }
+    void PutShapesAtRest();
+    void TakeRestOfShapes();
 
     std::uint32_t meshFlags = QXMeshFlags::Visible;
     JxVec3 boxCenter;
@@ -326,6 +357,7 @@ protected:
     JxArray<JxVec3> binormals;
     JxArray<QXVertexBlendRecord> blendRecords;
     int influenceCount = 0;
+    std::uint32_t blendedRest = 0;
 
     JxArray<QXMeshFace> faces;
     JxArray<std::uint32_t> faceIndices; ///< three for each face
@@ -336,9 +368,12 @@ protected:
 
     JxArray<QXMeshChannel> channels;
     std::unique_ptr<ProgressiveMeshData> progressive;
+    VertexHistory history;
 
     QXBlendShapeData blendShapes;
     JxArray<float> blendShapeFactors; ///< how much of each target is in the present shape
+    /// The vertices are without expression, and the shapes go along with whoever moves them.
+    bool areShapesAtRest = false;
     float blendShapeReach = 0.0f;
     JxBox blendShapeBox{{}, {}};
     /// Made when a mesh with tangents changes its shape: the frames at rest, one for each base vertex, and by
@@ -352,6 +387,7 @@ protected:
     int bufferAge = 0; ///< draws since the buffers were filled
     int fillCount = 0;
     int drawCount = 0;
+    std::uint32_t positionStamp = 1;
     std::int32_t changeStamp = 0;
     std::int32_t setupStamp = -1; ///< -1: work out anew how the mesh is drawn
     std::int32_t partsStamp = 0;  ///< counts changes of what waits in batches
@@ -372,7 +408,6 @@ private:
     void ForEachMaterial(Call call);
     QXMeshDrawCallbacks& NeedCallbacks();
     const JxVec2* FindUV(int index, int channel) const;
-    int CountDeformPoints() const;
 
     // How the mesh is drawn
 
@@ -430,7 +465,7 @@ private:
     // Levels of detail
 
     void OrderByWorth();
-    void SortFacesByLifetime();
+    JxArray<int> SortFacesByLifetime() const;
     /// Takes the place of BuildMaterialGroups while there are levels.
     void RebuildProgressiveFaces();
     void CollectLevelFaces(JxArray<std::uint32_t>& indices, int level);
@@ -438,13 +473,13 @@ private:
 
     // Vertices with new numbers
 
-    void RearrangeVertices(const JxArray<int>& oldIndexes);
+    void RearrangeVertices(const QXVertexSplitMap& map, const JxArray<std::int32_t>& newIndexes);
+    static void RearrangeShapes(QXBlendShapeData& shapes, const QXVertexSplitMap& map);
+    void RearrangeCompanions(const QXVertexSplitMap& map) const;
+    void ChangeChannelTriangles(const std::function<void(JxArray<std::uint32_t>&)>& change);
     void RenumberVertices(const JxArray<std::int32_t>& newIndexes, int newCount);
     JxBitSet FindUsedVertices() const;
-    template <class Call>
-    void ForEachSkin(Call call);
-    template <class Change>
-    void ChangeChannelTriangles(Change change);
+    JxArray<QXObjectAnimation*> ListVertexAnimations(int vertexCount) const;
 
     template <class Condition>
     void RemoveChannelsIf(Condition condition);
@@ -484,7 +519,10 @@ private:
     bool IsSound(const QX65KPrimitive& primitive) const;
     void LoadChannels(QXChunk& chunk);
     void LoadWeights(QXChunk& chunk);
-    void LoadBlendShapes(QXChunk& chunk);
+    void FindHistory(QXChunk& chunk);
+    void TakeVertices(const RQXMesh& state, std::uint32_t blockFlags);
+    void ResetShapes(QXChunk& chunk);
+    static QXBlendShapeData FetchBlendShapes(QXChunk& chunk);
     void LoadFaceWords(QXChunk& chunk);
     void LoadProgressiveData(QXChunk& chunk);
     void LoadLegacyGeometry(QXChunk& chunk);

@@ -1,6 +1,7 @@
 #include "animation/QXSkin.h"
 #include "entities/RQX3dEntity.h"
 #include "geometry/mesh/RQXMesh.h"
+#include "mathlib/math/JxTransform.h"
 
 #include <algorithm>
 
@@ -8,9 +9,14 @@ void RQXMesh::SetBlendShapes(const QXBlendShapeData& shapes)
 {
     blendShapes = shapes;
     meshFlags &= ~QXMeshFlags::BoundsValid;
-    ComputeBlendShapeExtents();
-    blendShapeFactors.Free();
+    ShapesChanged();
+}
+
+void RQXMesh::ShapesChanged()
+{
+    areShapesAtRest = false;
     FreeBlendShapeTangents();
+    ComputeBlendShapeExtents();
 }
 
 const JxString& RQXMesh::GetBlendShapeName(int index) const
@@ -98,7 +104,8 @@ void RQXMesh::ApplyBlendShapes(const RQX3dEntity& entity, const QXRenderContext*
     }
 
     const bool movesTangents = HasMeshFlag(QXMeshFlags::KeepsTangents) && skin == nullptr;
-    if (movesTangents && tangentDeltas.Count() != blendShapes.targets.Count())
+    if (movesTangents && (tangentDeltas.Count() != blendShapes.targets.Count() ||
+                          baseTangents.Count() != blendShapes.baseVertices.Count()))
         BuildBlendShapeTangents();
     blendShapeFactors.Clear();
     for (const QXBlendShapeTarget& target : blendShapes.targets)
@@ -160,16 +167,71 @@ void RQXMesh::ApplyBlendShapeFactors(QXSkin* skin, bool isSkinned, bool withTang
     }
 
     if (isSkinned) {
+        ++positionStamp;
         RefillBuffers();
         return;
     }
+    areShapesAtRest = std::all_of(blendShapeFactors.begin(), blendShapeFactors.end(),
+                                  [](float factor) { return factor == 0.0f; });
     meshFlags &= ~QXMeshFlags::FaceNormalsValid;
     if (!withTangents && HasMeshFlag(QXMeshFlags::KeepsTangents))
         BuildTangentFrames();
     const std::uint32_t boundsValid = meshFlags & QXMeshFlags::BoundsValid; // they hold every shape
-    PositionsChanged();
+    ForgetPose();
+    RefreshPositions();
     NormalsChanged();
     SwitchMeshFlag(QXMeshFlags::BoundsValid, boundsValid != 0);
+}
+
+// Following who moves the mesh. A skin has the last word about where vertices are, and knows them at rest:
+// what else moves the mesh lasts until the next drawing, and the shapes stay with the skin.
+
+void RQXMesh::PutShapesAtRest()
+{
+    if (blendShapes.baseVertices.IsEmpty())
+        return;
+    if (HasSkin()) {
+        areShapesAtRest = false;
+    } else if (!areShapesAtRest) {
+        blendShapeFactors.Resize(blendShapes.targets.Count());
+        std::fill(blendShapeFactors.begin(), blendShapeFactors.end(), 0.0f);
+        ApplyBlendShapeFactors(nullptr, false, !baseTangents.IsEmpty());
+    }
+}
+
+void RQXMesh::TransformShapes(const JxMat4& matrix)
+{
+    if (!areShapesAtRest)
+        return;
+    const auto turn = [&](const JxVec3& normal) {
+        JxVec3 turned;
+        return JxNormalizeVec3(JxRotateVector(turned, matrix, normal)) * JxLengthVec3(normal);
+    };
+    for (QXBlendShapeTarget& target : blendShapes.targets)
+        for (QXBlendShapeVertex& delta : target.deltas) {
+            JxRotateVector(delta.position, matrix, delta.position);
+            if (const QXMeshVertex* const rest = vertices.GetAt(delta.vertex))
+                delta.normal = turn(rest->normal + delta.normal) - turn(rest->normal);
+        }
+    FreeBlendShapeTangents();
+}
+
+/// Where the vertices are now, the next drawing adds the expression again.
+void RQXMesh::TakeRestOfShapes()
+{
+    if (!areShapesAtRest)
+        return;
+    for (int i = 0; i < blendShapes.baseVertices.Count(); ++i) {
+        QXBlendShapeVertex& base = blendShapes.baseVertices[i];
+        const QXMeshVertex* const vertex = vertices.GetAt(base.vertex);
+        if (vertex == nullptr)
+            continue;
+        base.position = vertex->position;
+        base.normal = vertex->normal;
+        if (!baseTangents.IsEmpty())
+            baseTangents[i] = {tangents[base.vertex], binormals[base.vertex]};
+    }
+    ComputeBlendShapeExtents();
 }
 
 /// Finds out how each target turns the tangents, so that they needn't be built anew for every change.

@@ -1,3 +1,4 @@
+#include "animation/QXSkin.h"
 #include "geometry/kernels/GeometryKernels.h"
 #include "geometry/mesh/RQXMesh.h"
 #include "geometry/mesh/ResizeFilled.h"
@@ -107,6 +108,21 @@ void RQXMesh::ReverseWinding()
     }
     for (QXMeshVertex& vertex : vertices)
         vertex.normal = -vertex.normal;
+    ChangeChannelTriangles([](JxArray<std::uint32_t>& triangles) {
+        for (int i = 0; i < triangles.Count(); i += 3)
+            std::swap(triangles[i + 1], triangles[i + 2]);
+    });
+    for (QXBlendShapeVertex& base : blendShapes.baseVertices)
+        base.normal = -base.normal;
+    for (QXBlendShapeTarget& target : blendShapes.targets)
+        for (QXBlendShapeVertex& delta : target.deltas)
+            delta.normal = -delta.normal;
+    FreeBlendShapeTangents();
+    for (QXSkin* const skin : ListSkins(vertices.Count()))
+        for (int i = 0; i < skin->CountNormals(); ++i) {
+            const JxVec4& normal = *skin->FetchNormal(i);
+            skin->StoreNormal(i, {-normal.x, -normal.y, -normal.z});
+        }
     InvalidateRenderData();
     DeformPositionsDone(false, false);
 }

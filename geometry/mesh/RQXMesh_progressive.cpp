@@ -157,6 +157,7 @@ QXResult RQXMesh::BuildProgressiveMesh()
             GetContext()->OutputToConsole("Blend shapes have been detected and are not currently supported "
                                           "in conjunction with progressive meshs, they will be removed",
                                           true);
+        GetDeformPositions(); // without the expression of the moment
         SetBlendShapes({});
     }
     meshFlags |= Flags::DynamicBuffers;
@@ -180,11 +181,21 @@ void RQXMesh::OrderByWorth()
     collapse.Run();
     RenumberVertices(collapse.GetNewIndexes(), vertices.Count());
     progressive->collapseMap = collapse.GetCollapseMap();
-    SortFacesByLifetime();
+
+    JxArray<QXMeshFace> sortedFaces(faces.Count());
+    JxArray<std::uint32_t> sortedIndices(faceIndices.Count());
+    for (const int face : SortFacesByLifetime()) {
+        sortedFaces.PushBack(faces[face]);
+        for (int corner = 0; corner < 3; ++corner)
+            sortedIndices.PushBack(faceIndices[3 * face + corner]);
+    }
+    faces = std::move(sortedFaces);
+    faceIndices = std::move(sortedIndices);
+    InvalidateRenderData();
 }
 
-/// Puts the faces that the lowest levels still have first, so that each level draws the first ones.
-void RQXMesh::SortFacesByLifetime()
+/// The numbers of the faces, those first that the lowest levels still have: each level draws the first ones.
+JxArray<int> RQXMesh::SortFacesByLifetime() const
 {
     JxArray<std::uint32_t> lastLevels(faces.Count());
     for (int face = 0; face < faces.Count(); ++face)
@@ -193,17 +204,7 @@ void RQXMesh::SortFacesByLifetime()
     order.Resize(faces.Count());
     std::iota(order.begin(), order.end(), 0);
     std::stable_sort(order.begin(), order.end(), [&](int a, int b) { return lastLevels[a] < lastLevels[b]; });
-
-    JxArray<QXMeshFace> sortedFaces(faces.Count());
-    JxArray<std::uint32_t> sortedIndices(faceIndices.Count());
-    for (const int face : order) {
-        sortedFaces.PushBack(faces[face]);
-        for (int corner = 0; corner < 3; ++corner)
-            sortedIndices.PushBack(faceIndices[3 * face + corner]);
-    }
-    faces = std::move(sortedFaces);
-    faceIndices = std::move(sortedIndices);
-    InvalidateRenderData();
+    return order;
 }
 
 // The faces of the present level
@@ -216,6 +217,8 @@ void RQXMesh::RebuildProgressiveFaces()
         return DestroyProgressiveMesh(); // the mesh has been given other vertices
     Touch();
     CheckIndices();
+    if (!HasMeshFlag(Flags::GroupsBuilt) || progressive->faceOrder.Count() != faces.Count())
+        progressive->faceOrder = SortFacesByLifetime(); // the faces have changed
     for (const std::unique_ptr<QXMaterialGroup>& group : groups)
         group->Clear();
 
@@ -225,11 +228,12 @@ void RQXMesh::RebuildProgressiveFaces()
     else
         CollectLevelFaces(levelIndices, progressive->renderedVertexCount);
     const int faceCount = levelIndices.Count() / 3;
-    for (int face = 0; face < faceCount; ++face) {
+    for (int i = 0; i < faceCount; ++i) {
+        const int face = progressive->faceOrder[i];
         QXMaterialGroup& group = *groups[faces[face].group];
         group.faceList.PushBack(face);
         for (int corner = 0; corner < 3; ++corner)
-            group.indices.PushBack(static_cast<std::uint16_t>(levelIndices[3 * face + corner]));
+            group.indices.PushBack(static_cast<std::uint16_t>(levelIndices[3 * i + corner]));
     }
     if (!progressive->geomorph && faceCount != 0 && HasMeshFlag(Flags::NeedsLevelNormals)) {
         QXBuildVertexNormals(faces.begin(), levelIndices.begin(), faceCount, vertices.begin(),
@@ -256,14 +260,14 @@ void RQXMesh::RebuildProgressiveFaces()
             channel.BuildIndexLists(levelIndices.begin(), levelIndices.Count(), vertices.Count(), true);
     }
     ChangeMeshFlags(Flags::GroupsBuilt | Flags::IndexListsChanged, Flags::DrawsFaceIndexes);
-    PositionsChanged();
+    RefreshPositions();
     AddObjectFlags(QXObjectFlags::UpToDate);
 }
 
 void RQXMesh::CollectLevelFaces(JxArray<std::uint32_t>& indices, int level)
 {
     progressive->builtVertexCount = level;
-    for (int face = 0; face < faces.Count(); ++face) {
+    for (const int face : progressive->faceOrder) {
         const Triangle triangle = MapToLevel(progressive->collapseMap, &faceIndices[3 * face], level);
         if (IsDegenerate(triangle))
             return; // and so are all that follow

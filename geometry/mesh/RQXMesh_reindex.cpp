@@ -1,9 +1,6 @@
-#include "Sources/QXEngineContext.h"
 #include "animation/QXObjectAnimation.h"
 #include "animation/QXSkin.h"
 #include "animation/controllers/QXMorphController.h"
-#include "entities/RQX3dEntity.h"
-#include "geometry/mesh/QXVertexSplitMap.h"
 #include "geometry/mesh/RQXMesh.h"
 #include "mathlib/containers/JxHashMap.h"
 
@@ -90,6 +87,13 @@ public:
                               elementsPerVertex * sizeof(*array.begin())});
     }
     void Add(QXSkin& skin) { skins.PushBack(&skin); }
+    /// One value for each vertex; may be null.
+    template <class Value>
+    void Add(const Value* values)
+    {
+        if (values != nullptr)
+            streams.PushBack({reinterpret_cast<const std::byte*>(values), sizeof(Value)});
+    }
 
     std::uint32_t Hash(int vertex) const
     {
@@ -159,154 +163,19 @@ int RemoveBySwapping(int count, Condition isToGo, Move move)
     return count;
 }
 
-/// Makes each place hold what the one with its old index held, in groups of so many elements.
-template <class Array>
-void Rearrange(Array& array, const JxArray<int>& oldIndexes, int groupSize = 1)
-{
-    if (array.IsEmpty())
-        return;
-    Array arranged;
-    arranged.Resize(oldIndexes.Count() * groupSize);
-    for (int i = 0; i < oldIndexes.Count(); ++i)
-        std::copy_n(array.begin() + std::ptrdiff_t{oldIndexes[i]} * groupSize, groupSize,
-                    arranged.begin() + std::ptrdiff_t{i} * groupSize);
-    array = std::move(arranged);
-}
-
-/// Gives the records of each vertex to all that it became: `find(vertex)` lists them.
-template <class Find>
-void RenumberRecords(JxArray<QXBlendShapeVertex>& records, Find find)
-{
-    JxArray<QXBlendShapeVertex> renumbered(records.Count());
-    for (const QXBlendShapeVertex& record : records)
-        for (const auto vertex : find(record.vertex))
-            renumbered.PushBack({static_cast<int>(vertex), record.position, record.normal});
-    records = std::move(renumbered);
-}
-
-template <class Find>
-void RenumberShapes(QXBlendShapeData& shapes, Find find)
-{
-    RenumberRecords(shapes.baseVertices, find);
-    for (QXBlendShapeTarget& target : shapes.targets)
-        RenumberRecords(target.deltas, find);
-}
-
-/// Takes the new index of each vertex, -1 for those that go.
-void RenumberMorphKey(QXMorphKey& key, const JxArray<std::int32_t>& newIndexes, int newCount)
-{
-    if (key.GetVertexCount() != newIndexes.Count())
-        return;
-    QXMorphKey renumbered(key.time, newCount, key.GetNormals() != nullptr);
-    for (int i = 0; i < newIndexes.Count(); ++i) {
-        if (newIndexes[i] < 0)
-            continue;
-        renumbered.GetPositions()[newIndexes[i]] = key.GetPositions()[i];
-        if (key.GetNormals() != nullptr)
-            renumbered.GetNormals()[newIndexes[i]] = key.GetNormals()[i];
-    }
-    key = std::move(renumbered);
-}
-
-/// The same for all animations that move the vertices of the mesh.
-void RenumberMorphKeys(const QXMesh& mesh, const JxArray<std::int32_t>& newIndexes, int newCount)
-{
-    if (mesh.GetContext() == nullptr)
-        return;
-    JxArray<const QXMorphController*> done; // animations share controllers
-    for (QXObject* object : mesh.GetContext()->ListObjectsOfClass(QXClassIds::ObjectAnimation, true)) {
-        const auto* const animation = static_cast<QXObjectAnimation*>(object);
-        const RQX3dEntity* const entity = animation->FetchEntity();
-        QXMorphController* const controller = animation->FetchMorphController();
-        if (entity == nullptr || entity->GetActiveMesh() != &mesh || controller == nullptr ||
-            !done.AddIfAbsent(controller))
-            continue;
-        for (int i = 0; i < controller->GetKeyCount(); ++i)
-            RenumberMorphKey(*controller->FetchKey(i), newIndexes, newCount);
-        if (controller->GetVertexCount() == newIndexes.Count())
-            controller->SetVertexCount(newCount);
-    }
-}
-
 } // namespace
-
-// Companions of the vertices
-
-/// Calls `call(skin)` for the skin of every entity that shows the mesh.
-template <class Call>
-void RQXMesh::ForEachSkin(Call call)
-{
-    if (GetContext() == nullptr)
-        return;
-    for (QXObject* object : GetContext()->ListObjectsOfClass(QXClassIds::Entity3d, true)) {
-        const auto* const entity = static_cast<RQX3dEntity*>(object);
-        if (entity->GetActiveMesh() == this && entity->GetSkinData() != nullptr)
-            call(*entity->GetSkinData());
-    }
-}
-
-/// Gives each channel that has triangles of its own those that `change(triangles)` makes of them.
-template <class Change>
-void RQXMesh::ChangeChannelTriangles(Change change)
-{
-    for (QXMeshChannel& channel : channels) {
-        if (!channel.HasFlags(QXChannelFlags::OwnFaces))
-            continue;
-        JxArray<std::uint32_t> triangles;
-        channel.CollectVertexIndices(triangles);
-        if (!triangles.IsEmpty()) {
-            change(triangles);
-            channel.SetFaces(triangles.begin(), triangles.Count(), vertices.Count());
-        } else if (channel.indexList.vertexCount != 0) {
-            // It draws the faces of the mesh as they are.
-            channel.ChangeFlags(0, QXChannelFlags::OwnFaces);
-        }
-    }
-}
-
-/// Makes each vertex a copy of the one with its old index.
-void RQXMesh::RearrangeVertices(const JxArray<int>& oldIndexes)
-{
-    if (!weights.IsEmpty())
-        SetVertexWeightCount(vertices.Count());
-    Rearrange(vertices, oldIndexes);
-    Rearrange(colors, oldIndexes);
-    Rearrange(weights, oldIndexes);
-    Rearrange(tangents, oldIndexes);
-    Rearrange(binormals, oldIndexes);
-    for (QXMeshChannel& channel : channels) {
-        Rearrange(channel.data, oldIndexes, channel.ElementFloats());
-        channel.FitData(vertices.Count());
-        Rearrange(channel.colors, oldIndexes);
-        channel.ChangeFlags(0, QXChannelFlags::BufferCurrent);
-        // Without triangles of its own it draws from all vertices.
-        if (channel.indexList.indices.IsEmpty() && channel.indexList.vertexCount != 0 &&
-            channel.materials.IsEmpty())
-            channel.indexList.vertexCount = vertices.Count();
-    }
-    SetBlendRecords({}, 0); // the skin makes them anew
-    RQXMesh::PositionsChanged();
-    InvalidateRenderData();
-}
 
 /// Takes the new index of each vertex. Several may have the same one: the first of them is kept. Vertices
 /// with -1 go; nothing may use them.
 void RQXMesh::RenumberVertices(const JxArray<std::int32_t>& newIndexes, int newCount)
 {
-    JxArray<int> oldIndexes;
+    JxArray<std::uint32_t> oldIndexes;
     oldIndexes.Resize(newCount);
-    std::fill(oldIndexes.begin(), oldIndexes.end(), -1);
-    JxArray<std::int32_t> keptIndexes = newIndexes;
-    for (int i = 0; i < newIndexes.Count(); ++i) {
-        if (newIndexes[i] < 0)
-            continue;
-        if (oldIndexes[newIndexes[i]] < 0)
-            oldIndexes[newIndexes[i]] = i;
-        else
-            keptIndexes[i] = -1;
-    }
+    for (int i = newIndexes.Count() - 1; i >= 0; --i)
+        if (newIndexes[i] >= 0)
+            oldIndexes[newIndexes[i]] = static_cast<std::uint32_t>(i);
+    RearrangeVertices(QXVertexSplitMap(oldIndexes.begin(), newCount, newIndexes.Count()), newIndexes);
 
-    RearrangeVertices(oldIndexes);
     const auto renumber = [&](JxArray<std::uint32_t>& indices) {
         for (std::uint32_t& index : indices)
             index = static_cast<std::uint32_t>(newIndexes[static_cast<int>(index)]);
@@ -314,14 +183,6 @@ void RQXMesh::RenumberVertices(const JxArray<std::int32_t>& newIndexes, int newC
     renumber(faceIndices);
     renumber(lines);
     ChangeChannelTriangles(renumber);
-    RenumberShapes(blendShapes, [&](int vertex) {
-        const std::int32_t* const index = keptIndexes.GetAt(vertex);
-        return std::span(index, index != nullptr && *index >= 0 ? 1 : 0);
-    });
-    FreeBlendShapeTangents();
-    ComputeBlendShapeExtents();
-    ForEachSkin([&](QXSkin& skin) { skin.ReorderVertices(keptIndexes.begin(), keptIndexes.Count()); });
-    RenumberMorphKeys(*this, keptIndexes, newCount);
 }
 
 /// Which vertices faces, lines and the triangles of channels use.
@@ -362,23 +223,21 @@ void RQXMesh::SplitVertices()
             oldIndexes.PushBack(vertex);
 
     const QXVertexSplitMap map(oldIndexes.begin(), oldIndexes.Count(), vertices.Count());
-    JxArray<int> sources;
-    sources.Resize(oldIndexes.Count());
-    std::copy(oldIndexes.begin(), oldIndexes.end(), sources.begin());
-    RearrangeVertices(sources);
+    JxArray<std::int32_t> newIndexes(vertices.Count());
+    for (int i = 0; i < vertices.Count(); ++i) {
+        const std::span<const std::uint32_t> copies = map.GetSplitVertices(i);
+        newIndexes.PushBack(copies.empty() ? -1 : static_cast<std::int32_t>(copies.front()));
+    }
+    RearrangeVertices(map, newIndexes);
     RQXMesh::NormalsChanged(); // corners keep them, though their faces alone would have others
 
     std::iota(faceIndices.begin(), faceIndices.end(), 0);
     for (std::uint32_t& vertex : lines)
-        vertex = map.GetSplitVertices(static_cast<int>(vertex)).front();
+        vertex = static_cast<std::uint32_t>(newIndexes[static_cast<int>(vertex)]);
     ChangeChannelTriangles([&](JxArray<std::uint32_t>& triangles) {
         for (std::uint32_t* corner = triangles.begin(); corner != triangles.end(); corner += 3)
             map.RemapTriangle(corner[0], corner[1], corner[2]);
     });
-    RenumberShapes(blendShapes, [&](int vertex) { return map.GetSplitVertices(vertex); });
-    FreeBlendShapeTangents();
-    ComputeBlendShapeExtents();
-    ForEachSkin([&](QXSkin& skin) { skin.SplitVertices(map); });
 }
 
 void RQXMesh::MergeVertices()
@@ -400,10 +259,17 @@ void RQXMesh::MergeVertices()
     if (!weights.IsEmpty())
         SetVertexWeightCount(vertices.Count());
     comparison.Add(weights);
-    ForEachSkin([&](QXSkin& skin) {
-        if (skin.CountVertices() == vertices.Count())
-            comparison.Add(skin);
-    });
+    for (QXSkin* const skin : ListSkins(vertices.Count()))
+        if (skin->CountVertices() == vertices.Count())
+            comparison.Add(*skin);
+    for (const QXObjectAnimation* const animation : ListVertexAnimations(vertices.Count()))
+        for (int i = 0; i < animation->FetchMorphController()->GetKeyCount(); ++i) {
+            const QXMorphKey& key = *animation->FetchMorphController()->FetchKey(i);
+            if (key.GetVertexCount() == vertices.Count()) {
+                comparison.Add(key.GetPositions());
+                comparison.Add(key.GetNormals());
+            }
+        }
 
     JxHashMap<VertexKey, int, VertexKeyTraits> merged(vertices.Count());
     JxArray<std::int32_t> newIndexes;
@@ -427,12 +293,14 @@ void RQXMesh::RemoveDegenerateFaces()
     DestroyProgressiveMesh();
     GetFaceRecordArray(); // with current normals
 
+    // What moves may have an area at other times.
+    const bool isMoved = !blendShapes.targets.IsEmpty() || !ListVertexAnimations(vertices.Count()).IsEmpty();
     const int faceCount = RemoveBySwapping(
         faces.Count(),
         [&](int face) {
             const std::uint32_t* const corner = &faceIndices[3 * face];
             return corner[0] == corner[1] || corner[1] == corner[2] || corner[2] == corner[0] ||
-                   faces[face].normal == JxZeroVec3;
+                   (!isMoved && faces[face].normal == JxZeroVec3);
         },
         [&](int from, int to) {
             faces[to] = faces[from];
@@ -442,16 +310,16 @@ void RQXMesh::RemoveDegenerateFaces()
         SetFaceCount(faceCount);
 
     ChangeChannelTriangles([&](JxArray<std::uint32_t>& triangles) {
-        const auto positionOf = [&](int corner) -> const JxVec3& {
-            return vertices[static_cast<int>(triangles[corner])].position;
+        const auto areOne = [&](std::uint32_t a, std::uint32_t b) {
+            return a == b || (!isMoved && vertices[static_cast<int>(a)].position ==
+                                              vertices[static_cast<int>(b)].position);
         };
         const int count = RemoveBySwapping(
             triangles.Count() / 3,
             [&](int triangle) {
-                const JxVec3& a = positionOf(3 * triangle);
-                const JxVec3& b = positionOf(3 * triangle + 1);
-                const JxVec3& c = positionOf(3 * triangle + 2);
-                return a == b || b == c || c == a;
+                const std::uint32_t* const corner = &triangles[3 * triangle];
+                return areOne(corner[0], corner[1]) || areOne(corner[1], corner[2]) ||
+                       areOne(corner[2], corner[0]);
             },
             [&](int from, int to) { std::copy_n(&triangles[3 * from], 3, &triangles[3 * to]); });
         triangles.Resize(3 * count);

@@ -114,9 +114,13 @@ QXResult RQXMesh::LoadState(QXChunk* chunk, QXSceneFile* file)
         return QXResults::InvalidParameter;
     QXMesh::LoadState(chunk, file);
     RemoveObjectFlags(QXObjectFlags::UpToDate);
-    FreeBlendShapeTangents();
-    if (file == nullptr)
+    VertexHistory past; // for an earlier state of this very mesh
+    if (file == nullptr) {
         RemoveAllChannels();
+        FindHistory(*chunk);
+        past = std::move(history);
+    }
+    history = VertexHistory();
     if (chunk->FindSection(Sections::Flags))
         SetMeshFlags(chunk->FetchDword() & LoadedMeshFlags);
     if (!IsMadeOfPatches()) {
@@ -129,14 +133,38 @@ QXResult RQXMesh::LoadState(QXChunk* chunk, QXSceneFile* file)
     // Meshes made of patches once had a section of the same number.
     if ((!IsMadeOfPatches() || chunk->FindSection(Sections::Patches)) &&
         chunk->FindSection(Sections::BlendShapes))
-        LoadBlendShapes(*chunk);
+        blendShapes = FetchBlendShapes(*chunk);
+    ShapesChanged();
+    ForgetPose();
     LoadWeights(*chunk);
     if (chunk->FindSection(Sections::FaceWords))
         LoadFaceWords(*chunk);
     if (HasMeshFlag(QXMeshFlags::KeepsTangents))
         BuildTangentFrames();
     LoadProgressiveData(*chunk);
+    // Skins and vertex animations follow, whether they are reset or not: see BringFromState.
+    if (!past.IsEmpty() && past.CountStateVertices() == vertices.Count())
+        RearrangeCompanions(past.ToState(faceIndices));
     return chunk->LoadResult();
+}
+
+/// Levels out of a file don't know the order from before them. Those of the state itself have the same one,
+/// unless the mesh has changed in between.
+void RQXMesh::FindHistory(QXChunk& chunk)
+{
+    if (!history.IsEmpty() || progressive == nullptr || chunk.FindSection(Sections::Progressive) ||
+        chunk.ObjectVersion() < FirstGroupedVersion)
+        return;
+    RQXMesh state(nullptr);
+    state.LoadVertexSection(chunk);
+    state.LoadFaces(chunk, {});
+    state.LoadLines(chunk);
+    if (state.BuildProgressiveMesh() != QXResults::Ok)
+        return;
+    const JxArray<std::uint32_t>& present = progressive->collapseMap;
+    const JxArray<std::uint32_t>& built = state.progressive->collapseMap;
+    if (std::equal(present.begin(), present.end(), built.begin(), built.end()))
+        history = state.history;
 }
 
 /// What isn't a material counts as missing.
@@ -245,9 +273,20 @@ QXResult RQXMesh::LoadVertices(QXChunk* chunk)
     if (chunk->ObjectVersion() < FirstGroupedVersion)
         return LoadState(chunk, nullptr);
     chunk->BeginReading();
-    const std::uint32_t blockFlags = LoadVertexSection(*chunk);
+    FindHistory(*chunk);
+    RQXMesh state(nullptr);
+    const std::uint32_t blockFlags = state.LoadVertexSection(*chunk);
+    if (chunk->IsDamaged())
+        return chunk->LoadResult();
+    const bool isOrderKnown =
+        !history.IsEmpty() || progressive == nullptr || chunk->FindSection(Sections::Progressive);
+    const int stateCount = history.IsEmpty() ? vertices.Count() : history.CountStateVertices();
+    if (!isOrderKnown || state.vertices.Count() != stateCount)
+        return LoadState(chunk, nullptr);
+    TakeVertices(state, blockFlags);
     PositionsChanged();
     RestoreNormals(blockFlags);
+    ResetShapes(*chunk);
     return chunk->LoadResult();
 }
 
@@ -433,23 +472,57 @@ void RQXMesh::LoadChannels(QXChunk& chunk)
 
 // The rest
 
-void RQXMesh::LoadBlendShapes(QXChunk& chunk)
+/// Those of a state, as far as it has them.
+void RQXMesh::TakeVertices(const RQXMesh& state, std::uint32_t blockFlags)
 {
-    blendShapes.Clear();
-    blendShapes.names.Resize(chunk.FetchCount());
-    for (JxString& name : blendShapes.names)
+    for (int i = 0; i < vertices.Count(); ++i) {
+        const int from = history.FindInState(i);
+        const QXMeshVertex& vertex = state.vertices[from];
+        if ((blockFlags & BlockFlags::NoPositions) == 0)
+            vertices[i].position = vertex.position;
+        if ((blockFlags & BlockFlags::NoNormals) == 0)
+            vertices[i].normal = vertex.normal;
+        vertices[i].uv = vertex.uv;
+        colors[i] = state.colors[from];
+    }
+}
+
+/// After a load of the vertices alone: the shapes rest where these are.
+void RQXMesh::ResetShapes(QXChunk& chunk)
+{
+    if (blendShapes.baseVertices.IsEmpty())
+        return;
+    QXBlendShapeData saved;
+    if (chunk.FindSection(Sections::BlendShapes))
+        saved = FetchBlendShapes(chunk);
+    if (!history.IsEmpty())
+        RearrangeShapes(saved, history.FromState());
+    // The mesh may have got its shapes later.
+    areShapesAtRest = !std::equal(saved.names.begin(), saved.names.end(), blendShapes.names.begin(),
+                                  blendShapes.names.end());
+    if (!areShapesAtRest)
+        blendShapes = std::move(saved);
+    GetDeformPositions();
+    DeformPositionsDone(false, false);
+}
+
+QXBlendShapeData RQXMesh::FetchBlendShapes(QXChunk& chunk)
+{
+    QXBlendShapeData shapes;
+    shapes.names.Resize(chunk.FetchCount());
+    for (JxString& name : shapes.names)
         chunk.FetchTextInto(name);
     constexpr int wordsPerTarget = 5;
-    blendShapes.targets.Resize(chunk.FetchCount(wordsPerTarget));
-    for (QXBlendShapeTarget& target : blendShapes.targets) {
+    shapes.targets.Resize(chunk.FetchCount(wordsPerTarget));
+    for (QXBlendShapeTarget& target : shapes.targets) {
         target.weightIndex = chunk.FetchInt();
         target.peakWeight = chunk.FetchFloat();
         target.slopeBelow = chunk.FetchFloat();
         target.slopeAbove = chunk.FetchFloat();
         FetchShapeVertices(chunk, target.deltas);
     }
-    FetchShapeVertices(chunk, blendShapes.baseVertices);
-    ComputeBlendShapeExtents();
+    FetchShapeVertices(chunk, shapes.baseVertices);
+    return shapes;
 }
 
 void RQXMesh::LoadWeights(QXChunk& chunk)

@@ -38,8 +38,9 @@ void RQXMesh::SetVertexCount(int count)
         SetVertexWeightCount(count);
     SetBlendRecords({}, 0);
     progressive.reset(); // its levels are those of the old vertices
+    history = VertexHistory();
     blendShapes.Clear();
-    ComputeBlendShapeExtents();
+    ShapesChanged();
     meshFlags &= ~Flags::BoundsValid;
     InvalidateRenderData();
 }
@@ -188,6 +189,13 @@ QXVertexArray<std::uint32_t> RQXMesh::GetSpecularArray()
 
 void RQXMesh::PositionsChanged()
 {
+    meshFlags &= ~Flags::FaceNormalsValid;
+    ForgetPose();
+    RefreshPositions();
+}
+
+void RQXMesh::RefreshPositions()
+{
     ChangeMeshFlags(Flags::PositionsChanged, Flags::BoundsValid);
     BlendLevelsAgain();
     RefillBuffers();
@@ -223,12 +231,13 @@ void RQXMesh::ColorsChanged()
 
 QXVertexArray<JxVec3> RQXMesh::GetDeformPositions()
 {
+    PutShapesAtRest();
     return GetPositionArray();
 }
 
 int RQXMesh::GetDeformVertexCount() const
 {
-    return HasProgressiveMesh() ? GetRenderedVertexCount() : GetVertexCount();
+    return vertices.Count();
 }
 
 void RQXMesh::GetDeformPosition(int index, JxVec3& position) const
@@ -243,13 +252,20 @@ void RQXMesh::SetDeformPosition(int index, const JxVec3& position)
 
 void RQXMesh::DeformPositionsDone(bool rebuildNormals, bool faceNormalsStale)
 {
+    PoseDone(rebuildNormals, faceNormalsStale);
+    TakeRestOfShapes();
+}
+
+void RQXMesh::PoseDone(bool rebuildNormals, bool faceNormalsStale)
+{
     if (!tangents.IsEmpty())
         BuildTangentFrames();
     if (rebuildNormals && GetLitMode() == QXLitMode::Lit)
         BuildNormals();
     else if (rebuildNormals || faceNormalsStale)
         meshFlags &= ~Flags::FaceNormalsValid;
-    PositionsChanged();
+    ForgetPose();
+    RefreshPositions();
 }
 
 QXVertexArray<JxVec2> RQXMesh::GetDeformUVs(int channel)
@@ -279,16 +295,10 @@ void RQXMesh::DeformUVsDone(int channel)
 
 // Moving everything
 
-/// How many points an operation on the whole mesh moves: those of hidden levels of detail as well.
-int RQXMesh::CountDeformPoints() const
-{
-    return IsMadeOfPatches() ? GetDeformVertexCount() : GetVertexCount();
-}
-
 void RQXMesh::TranslateVertices(const JxVec3& offset)
 {
     const QXVertexArray<JxVec3> positions = GetDeformPositions();
-    const int count = CountDeformPoints();
+    const int count = GetDeformVertexCount();
     if (!positions || count == 0)
         return;
     for (int i = 0; i < count; ++i)
@@ -304,12 +314,16 @@ void RQXMesh::ScaleVertices(float x, float y, float z, const JxVec3* pivot)
 void RQXMesh::ScaleVertices(const JxVec3& scale, const JxVec3* pivot)
 {
     const QXVertexArray<JxVec3> positions = GetDeformPositions();
-    const int count = CountDeformPoints();
+    const int count = GetDeformVertexCount();
     if (!positions || count == 0)
         return;
     const auto multiply = [&](const JxVec3& vector) {
         return JxVec3{vector.x * scale.x, vector.y * scale.y, vector.z * scale.z};
     };
+    JxMat4 matrix;
+    for (int axis = 0; axis < 3; ++axis)
+        matrix[axis][axis] = scale[axis];
+    TransformShapes(matrix);
     // The pivot may be one of the positions.
     const JxVec3 fixed = pivot != nullptr ? *pivot : JxZeroVec3;
     for (int i = 0; i < count; ++i)
@@ -326,11 +340,12 @@ void RQXMesh::ScaleVertices(const JxVec3& scale, const JxVec3* pivot)
 void RQXMesh::RotateVertices(const JxVec3& axis, float angle)
 {
     const QXVertexArray<JxVec3> positions = GetDeformPositions();
-    const int count = CountDeformPoints();
+    const int count = GetDeformVertexCount();
     if (!positions || count == 0)
         return;
     JxMat4 rotation;
     JxMatrixFromAxisAngle(rotation, axis, angle);
+    TransformShapes(rotation);
     JxRotateStridedVectors(positions, positions, rotation, count);
     DeformPositionsDone(true, false);
 }
@@ -353,8 +368,9 @@ void RQXMesh::SetVertexWeight(int index, float weight)
         weights[index] = weight;
 }
 
-void RQXMesh::SetBlendRecords(JxArray<QXVertexBlendRecord> records, int influences)
+void RQXMesh::SetBlendRecords(JxArray<QXVertexBlendRecord> records, int influences, std::uint32_t rest)
 {
+    blendedRest = rest;
     influenceCount = records.IsEmpty() ? 0 : influences;
     blendRecords = std::move(records);
     Touch();

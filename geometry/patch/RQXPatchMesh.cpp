@@ -124,7 +124,7 @@ void RQXPatchMesh::SetDeformPosition(int index, const JxVec3& position)
         *point = position;
 }
 
-void RQXPatchMesh::DeformPositionsDone(bool rebuildNormals, bool)
+void RQXPatchMesh::PoseDone(bool rebuildNormals, bool)
 {
     patchFlags &= ~(Flags::Tessellated | Flags::BuildsNormals);
     patchFlags |= rebuildNormals ? +Flags::BuildsNormals : 0u;

@@ -47,7 +47,7 @@ public:
     int GetDeformVertexCount() const override { return model.points.Count(); }
     void GetDeformPosition(int index, JxVec3& position) const override;
     void SetDeformPosition(int index, const JxVec3& position) override;
-    void DeformPositionsDone(bool rebuildNormals, bool faceNormalsStale) override;
+    void PoseDone(bool rebuildNormals, bool faceNormalsStale) override;
     QXVertexArray<JxVec2> GetDeformUVs(int channel) override;
     int GetDeformUVCount(int channel) const override { return GetTextureVertexCount(channel); }
     void GetDeformUV(int index, float& u, float& v, int channel) const override;

@@ -274,7 +274,11 @@ void RQXPatchMesh::TessellatePatches()
         TakeGroupIndices(std::move(indices),
                          iterationCount > 0 ? QXPrimitiveType::TriangleStrip : QXPrimitiveType::TriangleList);
     patchFlags |= Flags::Tessellated | Flags::FacesCurrent;
-    PositionsChanged();
+    RefreshPositions();
+    if (!blendShapes.baseVertices.IsEmpty()) {
+        areShapesAtRest = !HasSkin();
+        TakeRestOfShapes();
+    }
 }
 
 void RQXPatchMesh::SetIterationCount(int count)

@@ -162,11 +162,14 @@ TEST_F(MeshReindexTest, FacesWithoutAreaGoWithTheirVertices)
     EXPECT_EQ(mesh->GetVertexCount(), 6);
     ExpectCompanionsFit();
 
-    // Two corners in one place.
+    // Two corners in one place, which the shape parts.
     int a = 0, b = 0, c = 0;
     mesh->GetFaceVertexIndices(2, a, b, c);
     mesh->SetVertexPosition(a, CornerAt(2, 1));
     mesh->DeformPositionsDone(false, true);
+    mesh->RemoveDegenerateFaces();
+    EXPECT_EQ(mesh->GetFaceCount(), 3);
+    mesh->SetBlendShapes({});
     mesh->RemoveDegenerateFaces();
     EXPECT_EQ(mesh->GetFaceCount(), 2);
 }
