@@ -303,6 +303,8 @@ public:
     /// As the last RecomputeBox left them.
     const JxBox& GetOwnLocalBox() const { return localBox; }
     const JxBox& GetOwnWorldBox() const { return worldBox; }
+    /// Holds that one whichever way the entity turns to its viewers.
+    virtual JxBox GetRoomInAnyView() const { return worldBox; }
 
 protected:
     void EnterScene(QXScene* scene, bool withDependencies) override;

@@ -19,10 +19,12 @@ bool QXVertexBuffer::Create(const QXRenderContext& renderContext, int vertexCoun
         return false;
     std::uint32_t vertexSize = 0;
     const QXVertexFormat format = QXConvertDrawFlags(flags, vertexSize);
-    const bool fits = data.flags == flags && layout.format == format && layout.maxVertexCount >= vertexCount;
-    const bool isPresent =
-        isHeldByRasterizer ? rasterizer->VertexBufferDescAt(index) != nullptr : !memory.empty();
-    if (fits && isPresent)
+    // Each render context has a buffer of its own.
+    const QXVertexBufferDesc* const present = isHeldByRasterizer ? rasterizer->VertexBufferDescAt(index)
+                                              : memory.empty()   ? nullptr
+                                                                 : &layout;
+    if (present != nullptr && data.flags == flags && present->format == format &&
+        present->maxVertexCount >= vertexCount)
         return false;
 
     rasterizer->DeleteObject(index, QXRasterizerObjectKind::VertexBuffer);

@@ -74,7 +74,13 @@ void RQXRenderContext::DropPendingDeletions()
         for (RQX3dEntity*& entity : view.entities)
             drop(entity);
     }
+    for (DrawnObject& drawn : drawnObjects)
+        drop(drawn.entity);
     drop(currentEntity);
+    // Another material may get the id.
+    if (const QXMaterial* instead = GetOverrideMaterial();
+        instead != nullptr && instead->IsMarkedForDeletion())
+        overrideMaterial = 0;
     scene.DropPendingDeletions();
 }
 
@@ -152,6 +158,7 @@ void RQXRenderContext::Reset()
 {
     subViews.Clear();
     currentSubView = -1;
+    drawnObjects.Clear();
     stereo.Reset();
     if (rasterizer != nullptr)
         rasterizer->InvalidateStateCache();
@@ -179,6 +186,7 @@ void RQXRenderContext::PrepareClearAll()
     ClearCompanionTextures();
     ClearCallbacks();
     Reset();
+    SetMaterialOverride(QXMaterialOverrideMode::None, nullptr, nullptr);
     viewport = {0, 0, surface.width, surface.height, viewport.minDepth, viewport.maxDepth};
     if (rasterizer != nullptr) {
         rasterizer->ApplyViewport(viewport);
@@ -305,8 +313,11 @@ bool RQXRenderContext::NoteFloorDot3Lighting(RQXMaterial* material, int stage)
 
 void RQXRenderContext::AddExtents(const JxRect& screen, RQX3dEntity* entity)
 {
-    if (entity != nullptr)
-        return; // which knows its extents itself
+    if (entity != nullptr) {
+        if (!IsDrawingIntoTexture() || redirection.showsWindow)
+            drawnObjects.PushBack({entity, screen});
+        return;
+    }
     drawnExtents = {std::min(drawnExtents.left, screen.left), std::min(drawnExtents.top, screen.top),
                     std::max(drawnExtents.right, screen.right), std::max(drawnExtents.bottom, screen.bottom)};
 }

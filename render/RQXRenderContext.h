@@ -178,6 +178,7 @@ public:
     void ApplyViewport(const JxRect& rectangle);
     /// 2D entities that no render context shows follow the size of the window, too.
     void SetFollow2dPlacement(bool on) { follows2dPlacement = on; }
+    bool Follows2dPlacement() const override { return follows2dPlacement; }
 
     void AttachViewpointToCamera(RQXCamera* camera);
     void DetachViewpointFromCamera() { scene.SetCamera(nullptr); }
@@ -206,6 +207,9 @@ public:
     /// The frames that follow go into the texture, until null is given. False when they can't, or go into
     /// another one already.
     bool RedirectToTexture(QXTexture* texture, int cubeFace = 0);
+    /// The same, but the view keeps the size of the window: its picture lies in the texture's upper left
+    /// part.
+    bool RedirectWindowToTexture(QXTexture& texture);
     bool IsDrawingIntoTexture() const { return redirection.texture != 0; }
 
     // Fog and ambient light; colours are A8R8G8B8
@@ -348,6 +352,7 @@ public:
 private:
     friend class SceneFrame;
     class FrameWithinFrame;
+    class RedirectionPause;
 
     /// A frame that was drawn into a part of the picture.
     struct SubView
@@ -358,17 +363,32 @@ private:
         RQXCamera* camera = nullptr;
     };
 
+    /// What a frame into a texture, or one within another, changes for the moment.
+    struct ViewState
+    {
+        QXViewport viewport;
+        QXViewProjection projection;
+        std::optional<QXCameraView> cameraView;
+    };
+    ViewState GetViewState() const { return {viewport, projection, scene.cameraView}; }
+    void SetViewState(const ViewState& state);
+
     /// While a texture is drawn into.
     struct Redirection
     {
         QXObjectId texture = 0;
         int cubeFace = 0;
-        bool isCopied = false; ///< from the back buffer, by rasterizers that can't draw into it
-        QXViewport viewport;   ///< to return to, as all that follows
-        QXViewProjection settings;
-        std::optional<QXCameraView> cameraView;
+        bool showsWindow = false; ///< in the window's size
+        bool isCopied = false;    ///< from the back buffer, by rasterizers that can't draw into it
+        ViewState usual;          ///< to return to, as all that follows
         QXViewport rasterizerViewport;
         JxMat4 projection;
+    };
+
+    struct DrawnObject
+    {
+        RQX3dEntity* entity = nullptr; ///< null when it is gone
+        JxRect extents;
     };
 
     struct Companion
@@ -404,6 +424,7 @@ private:
                                         int interval) const;
     void TakeRasterizer(QXRasterizerContext* opened);
     void ReleaseRasterizerContext();
+    QXResult OpenInWindow(int wantedDriver);
     void ReturnToWindow();
     bool CanSurfaceChange() const { return !isBusy && framesUnderWay == 0; }
     int UsualRefreshInterval() const;
@@ -422,6 +443,7 @@ private:
     bool PickLine(const RQX3dEntity& entity, const JxVec2& place, QXRayHit& hit);
     QXResult RenderWholeFrame(std::uint32_t options);
     QXResult DrawFrame(std::uint32_t options);
+    bool BeginRedirection(QXTexture& texture, int cubeFace, bool showsWindow);
     void EndRedirection();
     void CopyToRedirectedTexture();
 
@@ -473,10 +495,10 @@ private:
     QXFrameStatistics lastStatistics;
 
     JxRect drawnExtents{1e6f, 1e6f, -1e6f, -1e6f};
+    JxArray<DrawnObject> drawnObjects; ///< of the last frame in the window
     JxArray<SubView> subViews;
     int currentSubView = -1; ///< the one that is being drawn
     RQX3dEntity* currentEntity = nullptr;
-    QXObjectId cameraWindow = 0;
     DebugMode debug;
     JxArray<Companion> companions;
     StereoView stereo;

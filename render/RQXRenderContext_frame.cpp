@@ -71,9 +71,9 @@ class RQXRenderContext::FrameWithinFrame
 {
 public:
     explicit FrameWithinFrame(RQXRenderContext& view)
-        : view(view), texture(view.redirection.texture), viewport(view.viewport), projection(view.projection),
-          cameraView(view.scene.cameraView), isProjectionCurrent(view.isProjectionCurrent),
-          subView(view.currentSubView), rasterizerView(*view.rasterizer)
+        : view(view), texture(view.redirection.texture), usual(view.GetViewState()),
+          isProjectionCurrent(view.isProjectionCurrent), subView(view.currentSubView),
+          rasterizerView(*view.rasterizer)
     {}
     ~FrameWithinFrame()
     {
@@ -83,9 +83,7 @@ public:
             rasterizerView.Keep();
             return;
         }
-        view.viewport = viewport;
-        view.projection = projection;
-        view.scene.cameraView = cameraView;
+        view.SetViewState(usual);
         view.isProjectionCurrent = isProjectionCurrent;
     }
     FrameWithinFrame(const FrameWithinFrame&) = delete;
@@ -94,9 +92,7 @@ public:
 private:
     RQXRenderContext& view;
     const QXObjectId texture; ///< drawn into
-    const QXViewport viewport;
-    const QXViewProjection projection;
-    const std::optional<QXCameraView> cameraView;
+    const ViewState usual;
     const bool isProjectionCurrent;
     const int subView;
     ScopedView rasterizerView;
@@ -106,7 +102,7 @@ QXResult RQXRenderContext::RenderFrame(std::uint32_t options)
 {
     const QXObjectHold hold(GetContext()); // callbacks may delete even the render context
     const QXResult result = RenderWholeFrame(OwnOptionsFor(options));
-    if (mustReopen && framesUnderWay == 0 && !IsDrawingIntoTexture() && !IsMarkedForDeletion()) {
+    if (mustReopen && framesUnderWay == 0 && !IsMarkedForDeletion()) {
         mustReopen = false;
         SwitchDriver(PresentDriver);
     }
@@ -299,6 +295,9 @@ QXResult RQXRenderContext::PaintScene(std::uint32_t options)
     if ((options & Options::SkipScene) != 0)
         return QXResults::Ok;
 
+    // What is drawn in the middle of a frame belongs to it.
+    if (painting == nullptr && !IsDrawingIntoTexture() && (options & Options::SubView) == 0)
+        drawnObjects.Clear();
     ++frameCount;
     rasterizer->GetStateCache().ResetCounts();
     statistics.framesPerSecond = framesPerSecond;

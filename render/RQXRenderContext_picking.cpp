@@ -1,13 +1,16 @@
 #include "Sources/QXEngineContext.h"
+#include "Sources/objects/QXObjectCast.h"
 #include "behavior/scenes/QXScene.h"
 #include "entities/RQXCamera.h"
 #include "entities/sprites/RQX2dEntity.h"
+#include "entities/sprites/RQXSprite3D.h"
 #include "geometry/mesh/RQXMesh.h"
 #include "mathlib/math/JxIntersect.h"
 #include "render/RQXRenderContext.h"
 
 #include <cmath>
 #include <limits>
+#include <unordered_map>
 #include <vector>
 
 namespace {
@@ -76,7 +79,8 @@ bool MayBePicked(const RQX3dEntity* entity, bool includeUnpickable)
 class NearestHit
 {
 public:
-    explicit NearestHit(QXRayHit& hit) : nearest(hit)
+    /// Takes the frame that is looked from.
+    NearestHit(QXRayHit& hit, const JxMat4& view) : nearest(hit), view(view)
     {
         nearest.distance = std::numeric_limits<float>::max();
     }
@@ -85,6 +89,9 @@ public:
     void Test(RQX3dEntity& entity, const Segment& ray, const Segment& rayInReference,
               const RQX3dEntity* reference, std::uint32_t flags)
     {
+        // Another view may have been drawn since.
+        if (auto* sprite = QXCastObject<RQXSprite3D>(&entity, QXClassIds::Sprite3d))
+            sprite->FaceViewpoint(view);
         QXRayHit hit;
         // The points of a cloud are found from a distance, which its box doesn't include.
         if ((QXObjectDerivesFrom(&entity, QXClassIds::PointCloud) ||
@@ -104,6 +111,7 @@ public:
 
 private:
     QXRayHit& nearest;
+    const JxMat4& view;
     RQX3dEntity* found = nullptr;
 };
 
@@ -173,7 +181,7 @@ bool RQXRenderContext::PickInSubViews(const JxVec2& place, QXRayHit& hit, bool i
         if (!view.view.ContainsPoint(place) || view.camera == nullptr)
             continue;
         const Segment ray = ThroughCamera(*view.camera, place, view.view);
-        NearestHit nearest(hit);
+        NearestHit nearest(hit, view.camera->GetWorldTransform());
         for (RQX3dEntity* entity : view.entities) {
             if (MayBePicked(entity, includeUnpickable))
                 nearest.Test(*entity, ray, ray, nullptr, QXRayFlags::Segment);
@@ -206,7 +214,7 @@ void RQXRenderContext::PickInScene(const JxVec2& point, const JxVec2& place, QXR
         viewpoint->PointToFrame(ray.end, inView.end);
     }
 
-    NearestHit nearest(hit);
+    NearestHit nearest(hit, viewpoint->GetWorldTransform());
     const JxArray<QXObject*> entities = GetContext()->ListObjectsOfClass(QXClassIds::Entity3d, true);
     for (QXObject* object : entities) {
         auto* const entity = static_cast<RQX3dEntity*>(object);
@@ -249,23 +257,26 @@ JxArray<RQXRenderObject*> RQXRenderContext::PickRectangle(const JxRect& rectangl
             picked.PushBack(&object);
     };
 
+    std::unordered_map<const QXObject*, JxRect> extents;
+    for (const DrawnObject& drawn : drawnObjects)
+        extents[drawn.entity] = drawn.extents;
     for (QXObject* object : scene.GetEntities()) {
         auto* const entity = static_cast<RQX3dEntity*>(object);
-        JxRect extents;
-        entity->GetScreenExtents(extents);
-        // Extents of 0 belong to entities that were never drawn.
-        if (!entity->HasObjectFlags(QXObjectFlags::InterfaceObject) && entity->IsPickEnabled() &&
-            !extents.IsAllZero())
-            test(*entity, extents);
+        const auto drawn = extents.find(entity);
+        if (drawn != extents.end() && !entity->HasObjectFlags(QXObjectFlags::InterfaceObject) &&
+            entity->IsPickEnabled())
+            test(*entity, drawn->second);
     }
     for (const bool background : {true, false}) {
         const RQX2dEntity* const root = Get2dRoot(background);
         RQX2dEntity* entity = root != nullptr ? root->NextInHierarchy2D(nullptr) : nullptr;
         for (; entity != nullptr; entity = root->NextInHierarchy2D(entity)) {
-            JxRect extents;
-            entity->GetScreenRect(extents);
-            if (!entity->HasObjectFlags(QXObjectFlags::WorkingObject) && entity->GetDrawOrder() >= 0)
-                test(*entity, extents);
+            JxRect source;
+            JxRect screen;
+            entity->GetDrawRects(source, screen);
+            if (!entity->HasObjectFlags(QXObjectFlags::WorkingObject) && entity->GetDrawOrder() >= 0 &&
+                !screen.IsAllZero() && entity->IsShown() && !entity->IsHiddenByAncestor())
+                test(*entity, screen);
         }
     }
     return picked;

@@ -1,5 +1,7 @@
 #include "Sources/QXEngineContext.h"
 #include "Sources/QXResult.h"
+#include "Sources/objects/QXObjectCast.h"
+#include "geometry/material/QXTexture.h"
 #include "mathlib/JxWindow.h"
 #include "render/QXRenderSettings.h"
 #include "render/RQXRenderContext.h"
@@ -33,7 +35,41 @@ JxIntRect PlaceInParent(const SystemWindow* window)
     return place;
 }
 
+void PutBack(SystemWindow* window, SystemWindow* parent, const JxIntRect& place)
+{
+    JxReparentWindow(window, parent);
+    JxPlaceWindow(window, place.left, place.top, place.right - place.left, place.bottom - place.top, true);
+}
+
 } // namespace
+
+/// Lets the window change while frames go into a texture. They go on there when the scope ends.
+class RQXRenderContext::RedirectionPause
+{
+public:
+    explicit RedirectionPause(RQXRenderContext& view)
+        : view(view), ended(view.redirection), inTexture(view.GetViewState())
+    {
+        view.EndRedirection();
+    }
+    ~RedirectionPause()
+    {
+        auto* const texture =
+            QXCastObject<QXTexture>(view.GetContext()->GetObject(ended.texture), QXClassIds::Texture);
+        if (texture == nullptr || view.rasterizer == nullptr ||
+            !view.BeginRedirection(*texture, ended.cubeFace, ended.showsWindow))
+            return;
+        view.SetViewState(inTexture);
+        view.UpdateProjection(true);
+    }
+    RedirectionPause(const RedirectionPause&) = delete;
+    RedirectionPause& operator=(const RedirectionPause&) = delete;
+
+private:
+    RQXRenderContext& view;
+    const Redirection ended; ///< without a texture when there was none
+    const ViewState inTexture;
+};
 
 /// Software drivers stand in for hardware where the settings ask for it.
 int RQXRenderContext::ChooseDriver(int wanted) const
@@ -79,6 +115,9 @@ void RQXRenderContext::TakeRasterizer(QXRasterizerContext* opened)
     if (!isFullScreen)
         windowedSurface = surface;
     rasterizer->SetRasterizerValue(rasterizerValue);
+    rasterizer->SetMaxAnisotropy(manager->GetSettings().maxAnisotropy);
+    for (std::size_t i = 0; i < clipPlanes.size(); ++i)
+        rasterizer->SetClipPlane(static_cast<int>(i), clipPlanes[i]);
     rasterizer->SetFrameStatistics(&statistics);
     isProjectionCurrent = false;
     dynamicBuffer = {};
@@ -114,10 +153,11 @@ QXResult RQXRenderContext::Create(SystemWindow* newWindow, int wantedDriver, con
     const JxIntRect place = rectangle != nullptr ? *rectangle : ClientRectangleOf(window);
     const int width = place.right - place.left;
     const int height = place.bottom - place.top;
+    const JxIntRect formerPlace = PlaceInParent(window);
     if (wantsFullScreen) {
         windowedParent = JxReparentWindow(window, nullptr);
         if (!JxPlaceWindow(window, 0, 0, place.right, place.bottom, false)) {
-            JxReparentWindow(window, windowedParent);
+            PutBack(window, windowedParent, formerPlace);
             return QXResults::InvalidOperation;
         }
     }
@@ -131,7 +171,7 @@ QXResult RQXRenderContext::Create(SystemWindow* newWindow, int wantedDriver, con
     isBusy = false;
     if (opened == nullptr) {
         if (wantsFullScreen)
-            JxReparentWindow(window, windowedParent);
+            PutBack(window, windowedParent, formerPlace);
         GetContext()->DispatchRasterizerEvent(Closing, this);
         return QXResults::CannotCreateRenderContext;
     }
@@ -157,7 +197,9 @@ QXResult RQXRenderContext::Create(SystemWindow* newWindow, int wantedDriver, con
 
 bool RQXRenderContext::SwitchDriver(int index)
 {
-    if (rasterizer == nullptr || (index != PresentDriver && (isFullScreen || index == windowedDriverIndex)))
+    if (rasterizer == nullptr)
+        return !isBusy && OpenInWindow(index == PresentDriver ? windowedDriverIndex : index) == QXResults::Ok;
+    if (index != PresentDriver && (isFullScreen || index == windowedDriverIndex))
         return false;
     if (!CanSurfaceChange()) {
         // What a setting asks for holds from the next frame on.
@@ -170,6 +212,7 @@ bool RQXRenderContext::SwitchDriver(int index)
                                                    QXRasterizerSurfaceFlags::Windowed) == 0))
         return false;
 
+    const RedirectionPause pause(*this);
     const QXSurfaceRequest request{
         surface.x,    surface.y, surface.width,     surface.height,     surface.colorBits,
         isFullScreen, 0,         surface.depthBits, surface.stencilBits};
@@ -182,8 +225,13 @@ bool RQXRenderContext::SwitchDriver(int index)
     if (!isSwitched)
         opened = OpenRasterizer(*formerDriver, request, interval);
     isBusy = false;
-    if (opened == nullptr)
+    if (opened == nullptr) {
+        if (request.fullScreen) {
+            ReturnToWindow();
+            GetContext()->DispatchPostFullscreen(0, this);
+        }
         return false;
+    }
 
     driver = isSwitched ? newDriver : formerDriver;
     isFullScreen = request.fullScreen;
@@ -196,21 +244,26 @@ bool RQXRenderContext::SwitchDriver(int index)
     return isSwitched;
 }
 
+/// Opens the surface that the window had last.
+QXResult RQXRenderContext::OpenInWindow(int wantedDriver)
+{
+    const JxIntRect rectangle = JxIntRect::FromSize(windowedSurface.x, windowedSurface.y,
+                                                    windowedSurface.width, windowedSurface.height);
+    const QXResult result = Create(window, wantedDriver, &rectangle, false, windowedSurface.colorBits,
+                                   windowedSurface.depthBits, windowedSurface.stencilBits, 0);
+    scene.UpdateViewRect(false, 0);
+    return result;
+}
+
 // Full screen
 
 /// Puts the window back to where it stood and opens the surface there.
 void RQXRenderContext::ReturnToWindow()
 {
-    JxReparentWindow(window, windowedParent);
     if (windowedPlace.has_value())
-        JxPlaceWindow(window, windowedPlace->left, windowedPlace->top,
-                      windowedPlace->right - windowedPlace->left, windowedPlace->bottom - windowedPlace->top,
-                      true);
+        PutBack(window, windowedParent, *windowedPlace);
     windowedPlace.reset();
-    const JxIntRect rectangle = JxIntRect::FromSize(windowedSurface.x, windowedSurface.y,
-                                                    windowedSurface.width, windowedSurface.height);
-    Create(window, windowedDriverIndex, &rectangle, false, windowedSurface.colorBits,
-           windowedSurface.depthBits, windowedSurface.stencilBits, 0);
+    OpenInWindow(windowedDriverIndex);
 }
 
 QXResult RQXRenderContext::EnterFullScreen(int width, int height, int colorBits, int wantedDriver,
@@ -220,6 +273,7 @@ QXResult RQXRenderContext::EnterFullScreen(int width, int height, int colorBits,
         return QXResults::AlreadyFullscreen;
     if (rasterizer == nullptr || !CanSurfaceChange())
         return QXResults::InvalidRenderContext;
+    const RedirectionPause pause(*this);
     windowedSurface = surface;
     SystemWindow* const parent = JxParentWindow(window);
     windowedPlace = PlaceInParent(window);
@@ -250,11 +304,11 @@ QXResult RQXRenderContext::LeaveFullScreen()
         return QXResults::Ok;
     if (!CanSurfaceChange())
         return QXResults::InvalidRenderContext;
+    const RedirectionPause pause(*this);
     GetContext()->DispatchPreFullscreen(0, this);
     refreshInterval = rasterizer->GetPresentationInterval();
     ReleaseRasterizerContext();
     ReturnToWindow();
-    scene.UpdateViewRect(false, 0);
     GetContext()->DispatchPostFullscreen(0, this);
     return rasterizer != nullptr ? QXResults::Ok : QXResults::CannotCreateRenderContext;
 }
@@ -275,6 +329,7 @@ QXResult RQXRenderContext::ResizeWindow(int x, int y, int width, int height, std
     if (isFullScreen)
         return QXResults::AlreadyFullscreen;
 
+    const RedirectionPause pause(*this);
     const bool isSized = width != 0 && height != 0;
     if ((flags & ResizeFlags::KeepPosition) == 0) {
         surface.x = x;

@@ -14,25 +14,36 @@ bool RQXRenderContext::RedirectToTexture(QXTexture* texture, int cubeFace)
         EndRedirection();
         return true;
     }
-    if (IsDrawingIntoTexture() || !texture->EnsureInVideoMemory(this, false))
+    return BeginRedirection(*texture, cubeFace, false);
+}
+
+bool RQXRenderContext::RedirectWindowToTexture(QXTexture& texture)
+{
+    return rasterizer != nullptr && BeginRedirection(texture, 0, true);
+}
+
+bool RQXRenderContext::BeginRedirection(QXTexture& texture, int cubeFace, bool showsWindow)
+{
+    if (IsDrawingIntoTexture() || !texture.EnsureInVideoMemory(this, false))
         return false;
 
-    const bool isCubeMap = texture->HasBitmapFlags(QXBitmapDataFlags::CubeMap);
-    const bool isTarget = rasterizer->SetTargetTexture(texture->GetRasterizerIndex(), texture->ImageWidth(),
-                                                       isCubeMap ? -1 : texture->ImageHeight(), cubeFace, 0);
+    const bool isCubeMap = texture.HasBitmapFlags(QXBitmapDataFlags::CubeMap);
+    const bool isTarget = rasterizer->SetTargetTexture(texture.GetRasterizerIndex(), texture.ImageWidth(),
+                                                       isCubeMap ? -1 : texture.ImageHeight(), cubeFace, 0);
     if (!isTarget && !driver->HasCapability(QXRasterizerCapabilityFlags::EmulatedTextureTarget))
         return false;
-    redirection = {texture->GetId(),
+    redirection = {texture.GetId(),
                    cubeFace,
+                   showsWindow,
                    !isTarget,
-                   viewport,
-                   projection,
-                   scene.cameraView,
+                   GetViewState(),
                    rasterizer->GetViewport(),
                    rasterizer->GetProjectionMatrix()};
     surface.x = surface.y = 0;
-    surface.width = texture->ImageWidth();
-    surface.height = texture->ImageHeight();
+    if (!showsWindow) {
+        surface.width = texture.ImageWidth();
+        surface.height = texture.ImageHeight();
+    }
     viewport = {0, 0, surface.width, surface.height, viewport.minDepth, viewport.maxDepth};
     WriteRenderState(QXRenderStateId::TextureTarget, 1);
     UpdateProjection(true);
@@ -47,14 +58,19 @@ void RQXRenderContext::EndRedirection()
     if (!ended.isCopied)
         rasterizer->SetTargetTexture(0, 0, 0, 0, 0);
     surface = rasterizer->GetSurface();
-    viewport = ended.viewport;
-    projection = ended.settings;
-    scene.cameraView = ended.cameraView;
+    SetViewState(ended.usual);
     WriteRenderState(QXRenderStateId::TextureTarget, 0);
     UpdateProjection(true);
     rasterizer->SetTransform(QXTransformKind::Projection, ended.projection);
     rasterizer->ApplyViewport(ended.rasterizerViewport);
     isProjectionCurrent = false; // that one may be from before the window's last change
+}
+
+void RQXRenderContext::SetViewState(const ViewState& state)
+{
+    viewport = state.viewport;
+    projection = state.projection;
+    scene.cameraView = state.cameraView;
 }
 
 /// For rasterizers that can't draw into the texture itself.

@@ -66,22 +66,21 @@ bool RQXRenderContext::UpdateProjection(bool force)
     return true;
 }
 
-/// The 2D roots fill the window, and what stands in them follows. So do entities that stand nowhere.
+/// The 2D roots fill the window, and what stands in them follows. So do entities that stand nowhere. While
+/// the window is closed to nothing, they wait for its next size.
 void RQXRenderContext::Place2dEntities()
 {
     RQX2dEntity* const front = Get2dRoot(false);
-    if (front == nullptr)
+    if (front == nullptr || surface.width == 0 || surface.height == 0)
         return;
     JxRect before;
     front->GetScreenRect(before);
     const JxRect now{0.0f, 0.0f, static_cast<float>(surface.width), static_cast<float>(surface.height)};
-    if (surface.width != 0 || surface.height != 0) {
-        const JxArray<QXObject*> entities = GetContext()->ListObjectsOfClass(QXClassIds::Entity2d, true);
-        for (QXObject* object : entities) {
-            auto* const entity = static_cast<RQX2dEntity*>(object);
-            if (entity != front && entity != Get2dRoot(true) && entity->GetHolder() == nullptr)
-                entity->FollowParent(before, now);
-        }
+    const JxArray<QXObject*> entities = GetContext()->ListObjectsOfClass(QXClassIds::Entity2d, true);
+    for (QXObject* object : entities) {
+        auto* const entity = static_cast<RQX2dEntity*>(object);
+        if (entity != front && entity != Get2dRoot(true) && entity->GetHolder() == nullptr)
+            entity->FollowParent(before, now);
     }
     for (const bool background : {true, false}) {
         if (RQX2dEntity* root = Get2dRoot(background))

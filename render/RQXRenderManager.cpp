@@ -14,6 +14,7 @@
 #include "render/rasterizer/QXRenderStates.h"
 
 #include <algorithm>
+#include <cmath>
 #include <span>
 
 namespace {
@@ -139,13 +140,29 @@ QXResult RQXRenderManager::LoadSavedData(QXChunk* chunk, QXSceneFile*)
         JxVec2 extent;
         extent.x = chunk->FetchFloat();
         extent.y = chunk->FetchFloat();
-        for (const bool background : {false, true}) {
-            if (RQX2dEntity* root = Get2dRoot(background); root != nullptr && !chunk->IsDamaged())
-                root->SetExtent(extent);
-        }
+        if (!(extent.x >= 0.0f && extent.y >= 0.0f && std::isfinite(extent.x) && std::isfinite(extent.y)))
+            chunk->MarkDamaged();
+        // What was saved without a window has a size of 0.
+        if (!chunk->IsDamaged() && extent.x > 0.0f && extent.y > 0.0f)
+            LayOut2d(extent);
     }
     chunk->Finish();
     return chunk->LoadResult();
+}
+
+/// Brings the 2D entities to the window that a file was saved in. What the file brings stands there, too; the
+/// next frame takes them all to the present window.
+void RQXRenderManager::LayOut2d(const JxVec2& extent)
+{
+    bool isLaidOutAgain = RenderContextCount() == 0;
+    ForEachRenderContext([&](QXRenderContext& renderContext) {
+        isLaidOutAgain |= renderContext.Follows2dPlacement();
+        renderContext.InvalidateProjection();
+    });
+    for (const bool background : {false, true}) {
+        if (RQX2dEntity* root = Get2dRoot(background))
+            root->SetExtent(extent, false, !isLaidOutAgain);
+    }
 }
 
 QXResult RQXRenderManager::PreClearAll()

@@ -151,6 +151,7 @@ private:
 
     void MakeDefaultMaterials();
     void Make2dRoots();
+    void LayOut2d(const JxVec2& extent);
     void AddBuiltInEffects();
     void RegisterEffectTypes();
 

@@ -233,7 +233,9 @@ QXTexture* StereoView::NeedRowTexture(int eyeIndex, int channel)
     if (texture == nullptr || texture->SlotPixels(0) == nullptr)
         return nullptr;
     kept = {texture->GetId(), row};
-    const auto pack = [](float value) { return static_cast<std::uint8_t>(value * 128.0f + 127.0f); };
+    const auto pack = [](float value) {
+        return static_cast<std::uint8_t>(std::clamp(value * 128.0f + 127.0f, 0.0f, 255.0f));
+    };
     std::uint8_t* const pixel = texture->SlotPixels(0);
     pixel[0] = pack(row.z);
     pixel[1] = pack(row.y);
@@ -265,7 +267,7 @@ void StereoView::DrawEyeIntoTexture(QXEye drawn, QXTexture& texture, std::uint32
 {
     JxRect view;
     owner.GetViewRectangle(view);
-    if (!owner.RedirectToTexture(&texture))
+    if (!owner.RedirectWindowToTexture(texture))
         return;
     struct Return
     {

@@ -118,6 +118,8 @@ public:
     virtual void EndFrame() = 0;
     /// The projection is built anew for the next frame.
     virtual void InvalidateProjection() = 0;
+    /// Whether 2D entities are laid out anew when the window gets another size.
+    virtual bool Follows2dPlacement() const = 0;
     virtual void ClearCompanionTextures() = 0;
     virtual void DetachCompanionTexture(QXTexture* texture) = 0;
 

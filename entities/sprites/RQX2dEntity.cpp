@@ -143,6 +143,12 @@ bool RQX2dEntity::IsSelfOrAncestorOf(const RQX2dEntity* other) const
 
 bool RQX2dEntity::SetParent2D(RQX2dEntity* newParent)
 {
+    return MoveBelow(newParent, true);
+}
+
+/// Draws the entity before its equals, behind them, or after them.
+bool RQX2dEntity::MoveBelow(RQX2dEntity* newParent, bool drawnFirst)
+{
     if (IsRoot() || IsSelfOrAncestorOf(newParent))
         return false;
     LeaveHolder();
@@ -151,11 +157,10 @@ bool RQX2dEntity::SetParent2D(RQX2dEntity* newParent)
     if (holder == nullptr)
         return true;
     if (!holder->IsRoot()) {
-        SetFlag(Flags::BackLayer, holder->IsBackLayer());
+        MarkBackLayer(holder->IsBackLayer());
         parent = holder;
     }
-    // In front of its equals, so that it is drawn first.
-    holder->children.Insert(0, this);
+    holder->children.Insert(drawnFirst ? 0 : holder->children.Count(), this);
     holder->SortChildren();
     return true;
 }
@@ -382,7 +387,7 @@ QXResult RQX2dEntity::RemapReferences(QXDependencyContext& walk)
     if ((options & Options::Children) != 0) {
         auto* const copy = static_cast<RQX2dEntity*>(walk.GetCopy(parent));
         if (copy != parent)
-            SetParent2D(copy);
+            MoveBelow(copy, false); // they come in their order
     }
     return QXResults::Ok;
 }
@@ -467,7 +472,7 @@ QXResult RQX2dEntity::LoadState(QXChunk* chunk, QXSceneFile* file)
         if (ClassId() == QXClassIds::Entity2d && chunk->FindSection(Sections::Material))
             material = QXCastObject<QXMaterial>(chunk->FetchObject(GetContext()), QXClassIds::Material);
     }
-    UpdateRectFromRelative();
+    rect = FindPlace();
     return chunk->LoadResult();
 }
 
@@ -475,9 +480,6 @@ void RQX2dEntity::LoadPlacement(QXChunk& chunk, bool hasFile)
 {
     const std::uint32_t word = chunk.FetchDword();
     const JxRect saved = FetchRect(chunk);
-    // The lists go by the flags, so the entity leaves its own before they change.
-    LeaveHolder();
-    parent = nullptr;
     flags2d =
         word & ~(Flags::HasTextureWindow | Flags::HasDrawOrder | Flags::HasParent | Flags::RelativeRectStale);
     if (UsesRelativeRect())
@@ -494,11 +496,22 @@ void RQX2dEntity::LoadPlacement(QXChunk& chunk, bool hasFile)
     RQX2dEntity* savedParent = nullptr;
     if ((word & Flags::HasParent) != 0)
         savedParent = QXCastObject<RQX2dEntity>(chunk.FetchObject(GetContext()), QXClassIds::Entity2d);
-    // In a file the parent's own state may come later; AfterLoad enters its list.
-    if (hasFile && savedParent != nullptr && !IsSelfOrAncestorOf(savedParent))
-        parent = savedParent;
-    else if (!SetParent2D(savedParent))
-        SetParent2D(nullptr);
+    if (IsRoot())
+        return;
+    if (savedParent != nullptr && (savedParent->IsRoot() || IsSelfOrAncestorOf(savedParent)))
+        savedParent = nullptr;
+    RQX2dEntity* const holder = GetHolder();
+    if (holder != nullptr && holder == (savedParent != nullptr ? savedParent : GetRoot(IsBackLayer()))) {
+        holder->SortChildren(); // it keeps its place among its equals
+        return;
+    }
+    if (!hasFile || savedParent == nullptr) {
+        SetParent2D(savedParent);
+        return;
+    }
+    // The parent's own state may come later; AfterLoad enters its list.
+    LeaveHolder();
+    parent = savedParent;
 }
 
 void RQX2dEntity::LoadOldPlacement(QXChunk& chunk)

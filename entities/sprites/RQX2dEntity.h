@@ -146,7 +146,9 @@ public:
     /// Moves along with the rectangle of what it is placed in, by its anchors or fractions.
     void FollowParent(const JxRect& before, const JxRect& now);
     /// What the fractions refer to: the parent's rectangle, or the view or window with its corner at 0, 0.
-    JxRect GetReferenceRect();
+    JxRect GetReferenceRect() const;
+    /// Where the fractions put the entity now. Its rectangle follows at the next drawing.
+    JxRect FindPlace() const;
     /// Works out which part is visible in the render context; false when there is none.
     bool ComputeDrawRects(QXRenderContext* renderContext);
     /// The frontmost entity at a point of the window, this one or one below it; null when there is none.
@@ -166,12 +168,12 @@ private:
 
     bool IsRoot() const;
     RQX2dEntity* GetRoot(bool background) const;
-    void InsertChild(RQX2dEntity* child);
+    bool MoveBelow(RQX2dEntity* newParent, bool drawnFirst);
     void SortChildren();
     bool IsSelfOrAncestorOf(const RQX2dEntity* other) const;
     void MarkBackLayer(bool on);
 
-    void UpdateRectFromRelative();
+    void ForgetDrawRects();
     JxRect GetClipArea(const QXRenderContext& renderContext) const;
     void DrawWithMaterial(QXRenderContext& renderContext, QXRasterizerContext& target,
                           const QXResolvedMaterial& resolved) const;

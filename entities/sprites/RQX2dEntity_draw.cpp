@@ -139,8 +139,8 @@ void RQX2dEntity::Render2D(QXRenderContext* renderContext)
         renderContext->Add2dTime(timer.ElapsedMilliseconds());
         if (IsMarkedForDeletion())
             return;
-        // A callback may have moved the entity.
-        if (isSince2007 && (version >> 16 & 0xFF) >= April) {
+        // A callback may have moved the entity. What was made for older versions doesn't count on it.
+        if (version == 0 || (isSince2007 && (version >> 16 & 0xFF) >= April)) {
             isVisible = ComputeDrawRects(renderContext);
         } else {
             JxRect view;
@@ -160,8 +160,12 @@ void RQX2dEntity::Render2D(QXRenderContext* renderContext)
         callbacks->RunPostCallbacks(renderContext, this);
     const RQX2dEntity* const parentOfChildren = IsRoot() ? nullptr : this;
     QXForEachLiving(children, [&](RQX2dEntity* child) {
-        if (child->parent == parentOfChildren && (isVisible || !child->IsClippedByParent()))
+        if (child->parent != parentOfChildren)
+            return;
+        if (isVisible || !child->IsClippedByParent())
             child->Render2D(renderContext);
+        else
+            child->ForgetDrawRects();
     });
     if (callbacks != nullptr && !isSince2007 && !IsMarkedForDeletion())
         callbacks->RunPostCallbacks(renderContext, this);
@@ -247,7 +251,8 @@ RQX2dEntity* RQX2dEntity::FindUnderPoint(const JxVec2& point, bool includeUnpick
 
     const bool isCandidate = (includeUnpickable || IsPickEnabled()) && IsShown() &&
                              !HasObjectFlags(QXObjectFlags::InterfaceObject) &&
-                             BelongsToScene(GetContext()->GetCurrentScene()) && drawRect.ContainsPoint(point);
+                             BelongsToScene(GetContext()->GetCurrentScene()) && !drawRect.IsAllZero() &&
+                             drawRect.ContainsPoint(point);
     if (!isCandidate)
         return nullptr;
     if (material == nullptr || renderContext == nullptr)

@@ -4,6 +4,7 @@
 #include "entities/sprites/RQX2dEntity.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -36,6 +37,11 @@ Span FollowAnchors(const Span& child, const Span& before, const Span& now, bool 
     return {low, low + length};
 }
 
+bool HasSize(const JxRect& rect)
+{
+    return rect.Width() != 0.0f && rect.Height() != 0.0f;
+}
+
 } // namespace
 
 const JxRect* RQX2dEntity::GetActiveRelativeRect() const
@@ -53,22 +59,21 @@ void RQX2dEntity::SetUseRelativeRect(bool on)
     if (on) {
         if (UsesRelativeRect())
             return;
-        ChangeFlags2D(Flags::RelativeRect | Flags::RelativeRectStale, 0);
-        relativeRect = rect.ToFractionsOf(GetReferenceRect());
+        const JxRect reference = GetReferenceRect();
+        SetFlag(Flags::RelativeRect, true);
+        SetFlag(Flags::RelativeRectStale, !HasSize(reference));
+        relativeRect = rect.ToFractionsOf(reference);
         return;
     }
+    rect = FindPlace();
     SetFlag(Flags::RelativeRect, false);
-    if (relativeRect.has_value())
-        rect = relativeRect->FromFractionsOf(GetReferenceRect());
     relativeRect.reset();
 }
 
-JxRect RQX2dEntity::GetReferenceRect()
+JxRect RQX2dEntity::GetReferenceRect() const
 {
-    if (parent != nullptr) {
-        parent->UpdateRectFromRelative();
-        return parent->rect;
-    }
+    if (parent != nullptr)
+        return parent->FindPlace();
     JxRect view;
     const QXRenderContext* const renderContext =
         GetContext() != nullptr ? GetContext()->GetMainRenderContext() : nullptr;
@@ -79,31 +84,36 @@ JxRect RQX2dEntity::GetReferenceRect()
     return {0.0f, 0.0f, view.Width(), view.Height()};
 }
 
-void RQX2dEntity::UpdateRectFromRelative()
+JxRect RQX2dEntity::FindPlace() const
 {
-    if (const JxRect* fractions = GetActiveRelativeRect())
-        rect = fractions->FromFractionsOf(GetReferenceRect());
+    const JxRect* const fractions = GetActiveRelativeRect();
+    if (fractions == nullptr || HasFlag(Flags::RelativeRectStale))
+        return rect;
+    const JxRect reference = GetReferenceRect();
+    return HasSize(reference) ? fractions->FromFractionsOf(reference) : rect;
 }
 
 void RQX2dEntity::ApplyScreenRect(const JxRect& newRect, bool keepChildren, bool updateRelative)
 {
     if (updateRelative && GetActiveRelativeRect() != nullptr) {
         const JxRect reference = GetReferenceRect();
-        if (reference.Width() == 0.0f || reference.Height() == 0.0f)
+        if (!HasSize(reference))
             return;
         relativeRect = newRect.ToFractionsOf(reference);
+        SetFlag(Flags::RelativeRectStale, false);
     }
-    if (!keepChildren && !rect.IsAllZero()) {
+    // The children may look at the new one.
+    const JxRect before = std::exchange(rect, newRect);
+    if (!keepChildren && !before.IsAllZero()) {
         for (RQX2dEntity* child : children)
-            child->FollowParent(rect, newRect);
+            child->FollowParent(before, newRect);
     }
-    rect = newRect;
 }
 
 void RQX2dEntity::FollowParent(const JxRect& before, const JxRect& now)
 {
-    if (const JxRect* fractions = GetActiveRelativeRect()) {
-        ApplyScreenRect(fractions->FromFractionsOf(GetReferenceRect()), false, false);
+    if (GetActiveRelativeRect() != nullptr) {
+        ApplyScreenRect(FindPlace(), false, false);
         return;
     }
     const Span x = FollowAnchors({rect.left, rect.right}, {before.left, before.right}, {now.left, now.right},
@@ -128,7 +138,8 @@ QXResult RQX2dEntity::SetRelativeRect(const JxRect& newRect, bool keepChildren)
     if (GetActiveRelativeRect() == nullptr)
         return QXResults::InvalidParameter;
     relativeRect = newRect;
-    SetScreenRect(newRect.FromFractionsOf(GetReferenceRect()), keepChildren);
+    SetFlag(Flags::RelativeRectStale, false);
+    ApplyScreenRect(FindPlace(), keepChildren, false);
     return QXResults::Ok;
 }
 
@@ -160,8 +171,6 @@ void RQX2dEntity::SetCornerPosition(const JxVec2& position, bool relative, bool 
             SetRelativeRect(moved(*fractions, position), keepChildren);
         return;
     }
-    if (UsesRelativeRect())
-        SetFlag(Flags::RelativeRectStale, true);
     JxVec2 corner = position;
     if (reference != nullptr)
         corner = {corner.x + reference->rect.left, corner.y + reference->rect.top};
@@ -187,8 +196,6 @@ void RQX2dEntity::SetExtent(const JxVec2& extent, bool relative, bool keepChildr
             SetRelativeRect(resized(*fractions), keepChildren);
         return;
     }
-    if (UsesRelativeRect())
-        SetFlag(Flags::RelativeRectStale, true);
     SetScreenRect(resized(rect), keepChildren);
 }
 
@@ -199,6 +206,15 @@ void RQX2dEntity::GetDrawRects(JxRect& source, JxRect& screen) const
 {
     source = drawSourceRect;
     screen = drawRect;
+}
+
+/// For an entity that isn't drawn, nor anything below it.
+void RQX2dEntity::ForgetDrawRects()
+{
+    drawRect = {};
+    drawSourceRect = {};
+    for (RQX2dEntity* child : children)
+        child->ForgetDrawRects();
 }
 
 void RQX2dEntity::SetDrawRects(const JxRect& source, const JxRect& screen)
@@ -232,15 +248,10 @@ bool RQX2dEntity::ComputeDrawRects(QXRenderContext* renderContext)
     if (IsClippedByParent() && parent != nullptr && !clip.ClipTo(parent->drawRect))
         return false;
 
-    if (GetActiveRelativeRect() != nullptr) {
-        const JxRect reference = GetReferenceRect();
-        if (HasFlag(Flags::RelativeRectStale)) {
-            SetFlag(Flags::RelativeRectStale, false);
-            relativeRect = rect.ToFractionsOf(reference);
-        } else if (const JxRect placed = relativeRect->FromFractionsOf(reference); !(placed == rect)) {
-            ApplyScreenRect(placed, false, false);
-        }
-    }
+    if (HasFlag(Flags::RelativeRectStale))
+        ApplyScreenRect(rect, true, true); // works the fractions out
+    else if (const JxRect place = FindPlace(); !(place == rect))
+        ApplyScreenRect(place, false, false);
     JxRect screen = rect;
     const float width = screen.Width();
     const float height = screen.Height();

@@ -15,6 +15,9 @@
 #include "render/rasterizer/QXRenderStates.h"
 #include "render/scene/RenderBatcher.h"
 
+#include <algorithm>
+#include <cmath>
+
 using RenderFlags = QX3dRenderFlags;
 
 namespace {
@@ -200,6 +203,18 @@ void RQXSprite3D::RecomputeBox(bool world)
 void RQXSprite3D::ForceBox(const JxBox*, bool)
 {}
 
+JxBox RQXSprite3D::GetRoomInAnyView() const
+{
+    JxBox room = worldBox;
+    if (TurnsToViewpoint()) {
+        const float reach = std::hypot(std::max(std::abs(localBox.min.x), std::abs(localBox.max.x)),
+                                       std::max(std::abs(localBox.min.y), std::abs(localBox.max.y)));
+        const JxVec3 place = GetWorldTransform().GetRow(3);
+        room.GrowToBox({place + JxVec3{reach, reach, reach}, place - JxVec3{reach, reach, reach}});
+    }
+    return room;
+}
+
 bool RQXSprite3D::FindShapeBox(JxBox& box)
 {
     box = localBox;
@@ -254,13 +269,10 @@ bool RQXSprite3D::NeedsBlending() const
     return (renderFlags & RenderFlags::DrawnFirst) == 0 && material != nullptr && material->IsTransparent();
 }
 
-void RQXSprite3D::FaceViewpoint(const QXRenderContext& renderContext)
+void RQXSprite3D::FaceViewpoint(const JxMat4& view)
 {
-    const RQX3dEntity* const viewpoint = renderContext.Viewpoint();
-    if (viewpoint == nullptr || facingMode < QXSprite3DMode::Billboard ||
-        facingMode > QXSprite3DMode::YRotate)
+    if (!TurnsToViewpoint())
         return;
-    const JxMat4& view = viewpoint->GetWorldTransform();
     JxVec3 axes[3] = {JxAxisX, JxAxisY, JxAxisZ};
     if (facingMode == QXSprite3DMode::XRotate) {
         const JxVec3 up = view.GetRow(1);
@@ -285,8 +297,8 @@ void RQXSprite3D::FaceViewpoint(const QXRenderContext& renderContext)
 
 bool RQXSprite3D::TestFrustum(QXRenderContext* renderContext, std::uint32_t drawFlags)
 {
-    if (renderContext != nullptr)
-        FaceViewpoint(*renderContext);
+    if (const RQX3dEntity* viewpoint = renderContext != nullptr ? renderContext->Viewpoint() : nullptr)
+        FaceViewpoint(viewpoint->GetWorldTransform());
     return RQX3dEntity::TestFrustum(renderContext, drawFlags);
 }
 

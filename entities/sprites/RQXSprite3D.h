@@ -42,6 +42,7 @@ public:
                      std::uint32_t flags) override;
     void RecomputeBox(bool world) override;
     void ForceBox(const JxBox* box, bool local) override;
+    JxBox GetRoomInAnyView() const override;
 
     virtual void SetSpriteMaterial(QXMaterial* newMaterial) { material = newMaterial; }
     virtual QXMaterial* GetSpriteMaterial() const { return material; }
@@ -57,7 +58,8 @@ public:
     virtual void SetFacingMode(int mode) { facingMode = mode; }
     virtual int GetFacingMode() const { return facingMode; }
 
-    void FaceViewpoint(const QXRenderContext& renderContext);
+    /// Turns to who looks from the frame, as the facing mode says.
+    void FaceViewpoint(const JxMat4& view);
 
 protected:
     bool IsShapeShown() const override { return material != nullptr; }
@@ -67,6 +69,10 @@ protected:
     bool CanBeBatched() const override;
 
 private:
+    bool TurnsToViewpoint() const
+    {
+        return facingMode >= QXSprite3DMode::Billboard && facingMode <= QXSprite3DMode::YRotate;
+    }
     /// Where the rectangle stands in the world, and how it shows the material.
     BatchQuad DescribeQuad(const QXMaterial& shown) const;
     void PlaceBox(const JxVec2& size);

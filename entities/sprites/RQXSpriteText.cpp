@@ -5,6 +5,7 @@
 #include "platform/system/SystemBitmap.h"
 
 #include <cstring>
+#include <utility>
 
 namespace {
 
@@ -15,11 +16,14 @@ struct Sections
         Text = 0x1000000,
         Font = 0x2000000,
         Colors = 0x4000000,
+        WideTextAndAlign = 0x8000000, ///< only in states that are kept in memory
     };
 };
 
 constexpr int OwnSize = 24;
 constexpr std::uint32_t AlignMask = 0xFFFF;
+/// Pixels along a side that a loaded text gets.
+constexpr float LargestPicture = 8192.0f;
 
 } // namespace
 
@@ -150,6 +154,15 @@ std::unique_ptr<QXChunk> RQXSpriteText::SaveState(QXSceneFile* file, std::uint32
     chunk->BeginSection(Sections::Colors);
     chunk->PutDword(textColor);
     chunk->PutDword(backgroundColor);
+    if (file == nullptr) {
+        chunk->BeginSection(Sections::WideTextAndAlign);
+        chunk->PutDword(align);
+        chunk->PutInt(wideText.has_value());
+        const std::u16string letters = wideText.value_or(u"");
+        chunk->PutInt(static_cast<std::int32_t>(letters.size()));
+        for (const char16_t letter : letters)
+            chunk->PutDword(letter);
+    }
     chunk->Finish();
     return chunk;
 }
@@ -174,6 +187,28 @@ QXResult RQXSpriteText::LoadState(QXChunk* chunk, QXSceneFile* file)
         textColor = chunk->FetchDword();
         backgroundColor = chunk->FetchDword();
     }
+    if (chunk->FindSection(Sections::WideTextAndAlign)) {
+        align = chunk->FetchDword();
+        const bool hasWideText = chunk->FetchInt() != 0;
+        std::u16string letters;
+        for (int left = chunk->FetchCount(); left > 0; --left)
+            letters.push_back(static_cast<char16_t>(chunk->FetchDword()));
+        wideText = hasWideText ? std::optional(std::move(letters)) : std::nullopt;
+    }
     RenderText();
     return chunk->LoadResult();
+}
+
+/// The picture isn't saved. By now what the entity stands in has its size.
+void RQXSpriteText::AfterLoad()
+{
+    RQXSprite::AfterLoad();
+    if (SlotPixels(CurrentSlot()) != nullptr)
+        return;
+    const JxRect place = FindPlace();
+    const bool fits = place.Width() >= 1.0f && place.Height() >= 1.0f && place.Width() <= LargestPicture &&
+                      place.Height() <= LargestPicture;
+    if (fits &&
+        CreateSlotImage(static_cast<int>(place.Width()), static_cast<int>(place.Height()), 32, CurrentSlot()))
+        RenderText();
 }

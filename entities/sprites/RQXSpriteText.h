@@ -16,6 +16,7 @@ public:
     QXClassId ClassId() const override;
     std::unique_ptr<QXChunk> SaveState(QXSceneFile* file, std::uint32_t saveFlags) override;
     QXResult LoadState(QXChunk* chunk, QXSceneFile* file) override;
+    void AfterLoad() override;
     int MemorySize() const override;
     QXResult CopyFrom(const QXObject& source, QXDependencyContext& walk) override;
     void Render2D(QXRenderContext* renderContext) override;

@@ -110,7 +110,3 @@ public:
     /// Destroys the parameters of a record as well.
     virtual void FreeShaderData(std::unique_ptr<QXShaderData>& data) = 0;
 };
-
-/// Raised when a material may have become transparent or opaque. Meshes then look again; the rendered scene
-/// clears it after each frame.
-extern bool QXTransparencyChangedFlag;

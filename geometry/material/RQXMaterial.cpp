@@ -7,8 +7,6 @@
 #include "geometry/material/QXShaderData.h"
 #include "geometry/material/QXTexture.h"
 
-bool QXTransparencyChangedFlag = false;
-
 namespace {
 
 constexpr int BareSize = 156;
@@ -195,15 +193,11 @@ void RQXMaterial::SetTexture(int index, QXTexture* texture)
 
 void RQXMaterial::SetDestBlend(std::uint32_t factor)
 {
-    if (factor != stage.destBlend)
-        QXTransparencyChangedFlag = true;
     Set(stage.destBlend, factor);
 }
 
 void RQXMaterial::Switch(Switches bit, bool on)
 {
-    if (Is(bit) != on && (bit == AlphaBlend || bit == AlphaTest))
-        QXTransparencyChangedFlag = true;
     Set(switches, static_cast<std::uint8_t>(on ? switches | bit : switches & ~bit));
 }
 

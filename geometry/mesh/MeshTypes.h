@@ -18,12 +18,10 @@ struct QXMeshFlags
         Visible = 0x2, ///< the same as QXObjectFlags::Shown
         GroupsBuilt = 0x4,
         FaceNormalsValid = 0x8,
-        DrawnTransparent = 0x10, ///< counts while TransparencyKnown is set
         Prelit = 0x80,
         LoopV = 0x100, ///< QXWrapMode, shifted
         LoopU = 0x200,
         ForcedTransparent = 0x1000,
-        TransparencyKnown = 0x2000,
 
         // Changed since the last draw.
         UVsChanged = 0x4000,

@@ -7,6 +7,7 @@
 #include "Sources/objects/QXDependencyContext.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/MeshSections.h"
+#include "render/QXRenderManager.h"
 
 #include <algorithm>
 
@@ -178,7 +179,7 @@ QXResult RQXMesh::CopyFrom(const QXObject& from, QXDependencyContext& walk)
         BuildTangentFrames();
     blendShapes = source.blendShapes;
     ShapesChanged();
-    meshFlags &= ~Flags::BoundsValid;
+    ForgetBounds();
     return QXResults::Ok;
 }
 
@@ -192,7 +193,7 @@ void RQXMesh::Touch()
 
 void RQXMesh::InvalidateRenderData()
 {
-    meshFlags &= ~(Flags::GroupsBuilt | Flags::TransparencyKnown);
+    meshFlags &= ~Flags::GroupsBuilt;
     ++partsStamp;
 }
 
@@ -250,15 +251,9 @@ bool RQXMesh::IsDrawnTransparent()
 {
     if (HasMeshFlag(Flags::ForcedTransparent))
         return true;
-    if (!HasMeshFlag(Flags::TransparencyKnown) || QXTransparencyChangedFlag) {
-        EnsureGroups();
-        const bool transparent = std::any_of(groups.begin() + 1, groups.end(), [](const auto& group) {
-            return group->material->IsTransparent();
-        });
-        SwitchMeshFlag(Flags::DrawnTransparent, transparent);
-        meshFlags |= Flags::TransparencyKnown;
-    }
-    return HasMeshFlag(Flags::DrawnTransparent);
+    EnsureGroups();
+    return std::any_of(groups.begin() + 1, groups.end(),
+                       [](const auto& group) { return group->material->IsTransparent(); });
 }
 
 void RQXMesh::ClearGeometry(bool keepVertices)
@@ -304,6 +299,16 @@ void RQXMesh::ComputeBounds()
         localBox.GrowToBox(blendShapeBox);
         radius += blendShapeReach;
     }
+}
+
+/// To be called when they may have changed.
+void RQXMesh::ForgetBounds()
+{
+    if (!HasMeshFlag(Flags::BoundsValid))
+        return;
+    meshFlags &= ~Flags::BoundsValid;
+    if (QXRenderManager* manager = QXGetRenderManager(GetContext()))
+        manager->GetRootNode().NoteChangedShape();
 }
 
 float RQXMesh::GetRadius()

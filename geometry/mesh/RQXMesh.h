@@ -298,6 +298,7 @@ protected:
     /// What is worked out from the positions follows.
     void RefreshPositions();
     void ComputeBounds();
+    void ForgetBounds();
 
     /// Faces and lines that name missing vertices name vertex 0 from now on. Whatever reads through the
     /// indexes calls it first, since the setters take any index. Does nothing while there are no vertices.

@@ -8,7 +8,7 @@
 void RQXMesh::SetBlendShapes(const QXBlendShapeData& shapes)
 {
     blendShapes = shapes;
-    meshFlags &= ~QXMeshFlags::BoundsValid;
+    ForgetBounds();
     ShapesChanged();
 }
 
@@ -176,7 +176,9 @@ void RQXMesh::ApplyBlendShapeFactors(QXSkin* skin, bool isSkinned, bool withTang
     meshFlags &= ~QXMeshFlags::FaceNormalsValid;
     if (!withTangents && HasMeshFlag(QXMeshFlags::KeepsTangents))
         BuildTangentFrames();
-    const std::uint32_t boundsValid = meshFlags & QXMeshFlags::BoundsValid; // they hold every shape
+    // The bounds hold every shape: nobody has to hear of this one.
+    const std::uint32_t boundsValid = meshFlags & QXMeshFlags::BoundsValid;
+    meshFlags &= ~QXMeshFlags::BoundsValid;
     ForgetPose();
     RefreshPositions();
     NormalsChanged();

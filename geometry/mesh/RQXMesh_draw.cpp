@@ -6,6 +6,7 @@
 #include "geometry/mesh/RQXMesh.h"
 #include "geometry/mesh/ScopedBlendFog.h"
 #include "mathlib/math/JxMat4.h"
+#include "render/QXMaterialEffect.h"
 #include "render/QXRenderManager.h"
 #include "render/RunTimed.h"
 #include "render/rasterizer/QXRasterizerContext.h"
@@ -308,6 +309,12 @@ void RQXMesh::DrawGroups(const DrawJob& job)
             job.target.WriteRenderState(State::AlphaBlend, 1);
         }
         draw();
+        // Effects use further stages, which the next material leaves alone.
+        if (!choosesTechniques && resolved.material != nullptr &&
+            resolved.material->GetEffect() != QXMaterialEffect::None) {
+            job.target.ResetTextureStages();
+            SetUpStages(job);
+        }
     }
     if (job.view.DrawsWireframeLayer())
         DrawWireframeLayer(job);

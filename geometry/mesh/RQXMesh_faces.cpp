@@ -161,7 +161,6 @@ void RQXMesh::ReplaceMaterial(QXMaterial* oldMaterial, QXMaterial* newMaterial, 
         return;
     if (oldMaterial != nullptr && newMaterial != nullptr && (!merge || FindMaterialGroup(newMaterial) < 0)) {
         groups[oldGroup]->material = newMaterial;
-        meshFlags &= ~Flags::TransparencyKnown;
         Touch();
         return;
     }

@@ -241,7 +241,7 @@ std::uint32_t RQXMesh::LoadVertexBlock(QXChunk& chunk, const VertexBlockLayout& 
     }
 
     SetVertexCount(count);
-    meshFlags &= ~QXMeshFlags::BoundsValid;
+    ForgetBounds();
     RefillBuffers();
     VertexRunReader reader(chunk.ReadAddress() + layout.headWords);
     if (hasPositions)

@@ -41,7 +41,7 @@ void RQXMesh::SetVertexCount(int count)
     history = VertexHistory();
     blendShapes.Clear();
     ShapesChanged();
-    meshFlags &= ~Flags::BoundsValid;
+    ForgetBounds();
     InvalidateRenderData();
 }
 
@@ -196,7 +196,8 @@ void RQXMesh::PositionsChanged()
 
 void RQXMesh::RefreshPositions()
 {
-    ChangeMeshFlags(Flags::PositionsChanged, Flags::BoundsValid);
+    meshFlags |= Flags::PositionsChanged;
+    ForgetBounds();
     BlendLevelsAgain();
     RefillBuffers();
 }

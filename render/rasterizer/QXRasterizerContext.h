@@ -486,4 +486,5 @@ private:
     std::array<JxArray<ObjectPtr>, FrameSlotCount> deferred; // deleted, but perhaps still being drawn
     std::int64_t frame = 0;
     bool frameHeld = false;
+    int scenesInTextures = 0; ///< since the last frame
 };

@@ -16,6 +16,7 @@ namespace {
 using Kind = QXRasterizerObjectKind;
 using Flags = QXRasterizerObjectFlags;
 
+constexpr int ScenesOfFrame = 16;
 constexpr int MinSpriteTextureWidth = 8;
 constexpr int MaxSpriteSide = std::numeric_limits<std::int16_t>::max();
 
@@ -294,8 +295,13 @@ void QXRasterizerContext::DropDynamicBuffers()
 
 bool QXRasterizerContext::BeginScene()
 {
-    if (targetTexture != 0 || frameHeld)
+    if (frameHeld)
         return true;
+    // A few pictures in textures belong to the window's next frame. Many are frames of their own: the window
+    // may not be drawn at all.
+    if (targetTexture != 0 && ++scenesInTextures < ScenesOfFrame)
+        return true;
+    scenesInTextures = 0;
     ++frame;
     deferred[FrameSlot()].Clear();
     for (const auto& entry : dynamicBuffers[FrameSlot()]) {

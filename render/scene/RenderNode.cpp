@@ -1,6 +1,7 @@
 #include "render/scene/RenderNode.h"
 
 #include "entities/RQX3dEntity.h"
+#include "render/QXRenderManager.h"
 
 #include <algorithm>
 #include <utility>
@@ -37,10 +38,10 @@ void RenderNode::RemoveChild(RenderNode& child)
     renderingSlots = std::min(renderingSlots, children.Count());
 
     if (std::max(child.ownPriority, child.subtreePriority) == subtreePriority)
-        LowerSubtreePriority();
+        LowerSubtreePriority(child.index);
     ClearBoxFlagsUpward(this);
     if (child.combinedMask != 0)
-        RecomputeMasks();
+        RecomputeMasks(child.index);
     RefreshVisibility();
 }
 
@@ -77,7 +78,22 @@ void RenderNode::SetPriority(int priority)
     if (ownPriority > previous)
         parent->RaiseSubtreePriority(ownPriority);
     else if (previous == parent->subtreePriority)
-        parent->LowerSubtreePriority();
+        parent->LowerSubtreePriority(index);
+}
+
+/// Calls with the children, the nearest to the place first, until the call answers false. When thousands
+/// change one after the other, one that is still as they were stands near.
+template <class Call>
+void RenderNode::VisitChildrenAround(int place, Call call) const
+{
+    const auto goesOn = [&](int at) {
+        const RenderNode* const child = children.GetAt(at);
+        return child == nullptr || call(*child);
+    };
+    for (int distance = 0; distance <= std::max(place, children.Count() - place); ++distance) {
+        if (!goesOn(place - distance) || !goesOn(place + distance))
+            return;
+    }
 }
 
 void RenderNode::RaiseSubtreePriority(std::uint16_t priority)
@@ -89,18 +105,19 @@ void RenderNode::RaiseSubtreePriority(std::uint16_t priority)
 }
 
 // For a node that has lost the child with the highest priority, or whose child has fallen from it.
-void RenderNode::LowerSubtreePriority()
+void RenderNode::LowerSubtreePriority(int changedChild)
 {
     for (RenderNode* node = this; node != nullptr; node = node->parent) {
         std::uint16_t highest = MaxPriority;
-        for (int i = node->children.Count() - 1; i >= 0 && highest < node->subtreePriority; --i) {
-            if (const RenderNode* child = node->children[i])
-                highest = std::max({highest, child->ownPriority, child->subtreePriority});
-        }
+        node->VisitChildrenAround(changedChild, [&](const RenderNode& child) {
+            highest = std::max({highest, child.ownPriority, child.subtreePriority});
+            return highest < node->subtreePriority;
+        });
         if (highest == node->subtreePriority)
             return;
         node->subtreePriority = highest;
         node->flags |= Flags::MustSort;
+        changedChild = node->index;
     }
 }
 
@@ -110,7 +127,7 @@ void RenderNode::SetRenderMask(std::uint32_t mask)
     ownMask = mask;
     AddToMasks(mask);
     if (lost != 0)
-        RecomputeMasks();
+        RecomputeMasks(0);
 }
 
 void RenderNode::AddToMasks(std::uint32_t mask)
@@ -122,19 +139,20 @@ void RenderNode::AddToMasks(std::uint32_t mask)
 }
 
 // For a node that may have lost bits.
-void RenderNode::RecomputeMasks()
+void RenderNode::RecomputeMasks(int changedChild)
 {
     for (RenderNode* node = this; node != nullptr; node = node->parent) {
         std::uint32_t mask = node->ownMask;
         // No child has a bit that the node lacks, so at the old mask the answer is known.
-        for (int i = node->children.Count() - 1; i >= 0 && mask != node->combinedMask; --i) {
-            if (const RenderNode* child = node->children[i])
-                mask |= child->combinedMask;
-        }
+        node->VisitChildrenAround(changedChild, [&](const RenderNode& child) {
+            mask |= child.combinedMask;
+            return mask != node->combinedMask;
+        });
         if (mask == node->combinedMask)
             return;
         node->combinedMask = mask;
         node->RefreshVisibility();
+        changedChild = node->index;
     }
 }
 
@@ -213,21 +231,34 @@ void RenderNode::ClearBoxFlagsUpward(RenderNode* node)
 
 bool RenderNode::ComputeHierarchyBox()
 {
-    // A skinned entity takes its room from its bones, which may stand anywhere in the graph.
-    const bool followsBones = owner != nullptr && owner->GetSkinData() != nullptr;
-    if (HasFlag(Flags::BoxComputed) && !followsBones)
+    QXRenderManager* const manager = owner != nullptr ? QXGetRenderManager(owner->GetContext()) : nullptr;
+    return ComputeHierarchyBox(manager != nullptr ? manager->GetRootNode().shapeChanges : 0);
+}
+
+/// Takes the present number of changed shapes.
+bool RenderNode::ComputeHierarchyBox(std::uint32_t changes)
+{
+    if (HasFlag(Flags::BoxComputed) && shapeChanges == changes)
         return HasFlag(Flags::BoxValid);
-    flags |= Flags::BoxComputed;
+    flags = (flags & ~Flags::BoxValid) | Flags::BoxComputed;
+    shapeChanges = changes;
     bool valid = false;
+    bool followsBones = false;
     if (owner != nullptr) {
         owner->RecomputeBox(true);
-        box = owner->GetOwnWorldBox();
+        box = owner->GetRoomInAnyView();
         valid =
             HasFlag(Flags::OwnerBoxForSubtree) || (owner->GetRenderFlags() & QX3dRenderFlags::HasBox) != 0;
+        // A skinned entity takes its room from its bones, which may stand anywhere in the graph.
+        followsBones = owner->GetSkinData() != nullptr;
     }
     if (!HasFlag(Flags::OwnerBoxForSubtree)) {
         for (RenderNode* child : children) {
-            if (child == nullptr || !child->ComputeHierarchyBox())
+            if (child == nullptr)
+                continue;
+            const bool isChildValid = child->ComputeHierarchyBox(changes);
+            followsBones |= !child->HasFlag(Flags::BoxComputed);
+            if (!isChildValid)
                 continue;
             if (valid)
                 box.GrowToBox(child->box);
@@ -236,6 +267,8 @@ bool RenderNode::ComputeHierarchyBox()
             valid = true;
         }
     }
+    if (followsBones)
+        flags &= ~Flags::BoxComputed;
     if (valid)
         flags |= Flags::BoxValid;
     return valid;

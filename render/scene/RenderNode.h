@@ -80,17 +80,25 @@ public:
     /// already.
     void InvalidateBox(bool withAncestors = true);
 
+protected:
+    /// In the root, how often a mesh has changed its extent: meshes don't know who shows them. In other nodes
+    /// that number when the box was computed.
+    std::uint32_t shapeChanges = 0;
+
 private:
     friend class RenderNodeWalk;
     friend class RenderRootNode;
 
     void CloseGaps();
     void SortChildren();
+    template <class Call>
+    void VisitChildrenAround(int place, Call call) const;
     void AddToMasks(std::uint32_t mask);
-    void RecomputeMasks();
+    void RecomputeMasks(int changedChild);
     void RaiseSubtreePriority(std::uint16_t priority);
-    void LowerSubtreePriority();
+    void LowerSubtreePriority(int changedChild);
     static void ClearBoxFlagsUpward(RenderNode* node);
+    bool ComputeHierarchyBox(std::uint32_t changes);
 
     RQX3dEntity* owner;
     std::uint32_t flags = 0;
@@ -117,6 +125,9 @@ public:
     /// Draws the entities that the walk has listed, the farthest first. A shader batch that is still open
     /// afterwards is the caller's to end.
     void DrawTransparentList(SceneDrawing& drawing, std::uint32_t drawFlags);
+
+    /// To be called when a mesh may have got another box.
+    void NoteChangedShape() { ++shapeChanges; }
 
     /// Forgets all nodes but those of entities that survive a clear-all.
     void ResetRoot();

@@ -207,10 +207,12 @@ void RenderedScene::UpdateViewRect(bool force, std::uint32_t options)
             int aspectHeight = 0;
             camera->GetAspect(aspectWidth, aspectHeight);
             const float aspect = static_cast<float>(aspectWidth) / static_cast<float>(aspectHeight);
-            if (aspect * static_cast<float>(height) < static_cast<float>(width)) {
+            const auto wanted = std::int64_t{aspectWidth} * height;
+            const auto present = std::int64_t{aspectHeight} * width;
+            if (wanted < present) {
                 view.width = static_cast<int>(static_cast<float>(height) * aspect);
                 view.x = (width - view.width) / 2;
-            } else {
+            } else if (wanted > present) {
                 view.height = static_cast<int>(static_cast<float>(width) / aspect);
                 view.y = (height - view.height) / 2;
             }

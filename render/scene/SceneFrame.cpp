@@ -163,7 +163,6 @@ void SceneFrame::Paint(std::uint32_t options)
     context.DispatchPostSpriteRender(&view);
     view.spriteCallbacks.RunPostCallbacks(&view);
     view.GetRunningStatistics().callbackTime += timer.ElapsedMilliseconds();
-    QXTransparencyChangedFlag = false;
 }
 
 /// Counts the time of a drawing as that of 3D entities, without what their skins took.

@@ -1,12 +1,15 @@
 #include "entities/sprites/RQX2dEntity.h"
 
 #include "Sources/files/QXFile.h"
+#include "Sources/objects/QXDependencyContext.h"
+#include "Sources/objects/QXObjectState.h"
 #include "behavior/scenes/QXLevel.h"
 #include "render/rasterizer/QXRenderStates.h"
 #include "tests/support/ChunkSections.h"
 #include "tests/support/RenderEngineTest.h"
 #include "tests/support/ScriptedShader.h"
 
+#include <random>
 #include <string>
 
 namespace {
@@ -115,6 +118,59 @@ TEST_F(Entity2d, FractionsFollowTheView)
     EXPECT_EQ(RectOf(entity), (JxRect{200, 0, 300, 100}));
 }
 
+TEST_F(Entity2d, TheFractionsThatWereGivenLastHold)
+{
+    RQX2dEntity* const entity = Make("e");
+    const JxRect window = std::exchange(view->viewRectangle, {});
+    entity->SetUseRelativeRect(true);
+    entity->SetRelativeRect({0.25f, 0.25f, 0.5f, 0.5f});
+    view->viewRectangle = window;
+    entity->Render2D(view.get());
+    EXPECT_EQ(RectOf(entity), (JxRect{50, 25, 100, 50}));
+
+    // The view grows while nobody draws the entity.
+    entity->SetScreenRect({20, 10, 40, 20});
+    view->viewRectangle = {0.0f, 0.0f, 400.0f, 200.0f};
+    entity->Render2D(view.get());
+    EXPECT_EQ(RectOf(entity), (JxRect{40, 20, 80, 40}));
+}
+
+// Panels in panels, placed in fractions or by anchors, whatever is asked on the way.
+TEST_F(Entity2d, LayoutsReturnWithTheSizeOfTheirParent)
+{
+    std::mt19937 random(3);
+    const auto below = [&](int limit) { return static_cast<int>(random() % static_cast<unsigned>(limit)); };
+    for (int round = 0; round < 200; ++round) {
+        RQX2dEntity* const top = Make("t", {0, 0, 640, 480});
+        std::vector<RQX2dEntity*> entities{top};
+        std::vector<JxRect> places{RectOf(top)};
+        for (int i = 0; i < 8; ++i) {
+            const JxVec2 corner{static_cast<float>(below(500)), static_cast<float>(below(400))};
+            const JxRect place{corner.x, corner.y, corner.x + 16, corner.y + 16};
+            RQX2dEntity* const entity = Make(
+                "e", place, entities[static_cast<std::size_t>(below(static_cast<int>(entities.size())))]);
+            entity->ChangeFlags2D(static_cast<std::uint32_t>(below(16)) * Flags::AnchorLeft,
+                                  15 * Flags::AnchorLeft);
+            entity->SetUseRelativeRect(below(2) == 0);
+            entities.push_back(entity);
+            places.push_back(place);
+        }
+        for (const float width : {1280.0f, 640.0f}) {
+            top->SetScreenRect({0, 0, width, width * 0.75f});
+            for (const RQX2dEntity* entity : entities) {
+                if (below(2) == 0)
+                    entity->GetReferenceRect();
+            }
+            top->Render2D(view.get());
+        }
+        for (std::size_t i = 0; i < entities.size(); ++i) {
+            EXPECT_NEAR(RectOf(entities[i]).left, places[i].left, 0.1f) << "round " << round;
+            EXPECT_NEAR(RectOf(entities[i]).bottom, places[i].bottom, 0.1f) << "round " << round;
+        }
+        context->DestroyObject(top);
+    }
+}
+
 TEST_F(Entity2d, StandsInOneListInDrawOrder)
 {
     RQX2dEntity* const front = manager->Get2dRoot(false);
@@ -137,6 +193,12 @@ TEST_F(Entity2d, StandsInOneListInDrawOrder)
     EXPECT_TRUE(c->IsBackLayer());
     EXPECT_EQ(NamesBelow(front), "a");
     EXPECT_EQ(NamesBelow(back), "bdce");
+    b->SetBackLayer(false);
+    a->SetBackLayer(true);
+    b->SetParent2D(a);
+    EXPECT_TRUE(c->IsBackLayer());
+    b->SetParent2D(nullptr);
+    a->SetBackLayer(false);
 
     // What stood below a destroyed entity moves up, and nobody keeps the entity.
     a->SetParent2D(back);
@@ -146,6 +208,26 @@ TEST_F(Entity2d, StandsInOneListInDrawOrder)
     context->DestroyObject(b);
     EXPECT_EQ(NamesBelow(back), "ed");
     EXPECT_EQ(NamesBelow(front), "");
+}
+
+TEST_F(Entity2d, EqualsKeepTheirOrderInCopiesAndResets)
+{
+    RQX2dEntity* const panel = Make("p");
+    RQX2dEntity* const c = Make("c", {}, panel);
+    Make("b", {}, panel);
+    Make("a", {}, panel);
+    QXObject* copy = panel;
+    for (int i = 0; i < 2; ++i) {
+        QXDependencyOptions options = QXCopyDependencyOptions(QXDependencyMode::Copy);
+        options.masks[QXClassIds::Entity2d] = ~0u;
+        copy = context->CopyObject(copy, &options);
+        ASSERT_NE(copy, nullptr);
+        EXPECT_EQ(NamesBelow(static_cast<RQX2dEntity*>(copy)), "abc");
+    }
+    const std::unique_ptr<QXChunk> state = QXSaveObjectState(c, ~0u);
+    QXLoadObjectState(c, state.get());
+    c->AfterLoad();
+    EXPECT_EQ(NamesBelow(panel), "abc");
 }
 
 TEST_F(Entity2d, NobodyInheritsThePlaceOfADeletedRoot)
@@ -192,6 +274,10 @@ TEST_F(Entity2d, DrawsThePartThatIsInView)
     level->AddObject(entity);
     EXPECT_EQ(entity->FindUnderPoint({30, 40}, false), entity);
     EXPECT_EQ(entity->FindUnderPoint({70, 40}, false), nullptr);
+    RQX2dEntity* const outside = Make("o", {1000, 1000, 1100, 1100});
+    level->AddObject(outside);
+    outside->Render2D(view.get());
+    EXPECT_EQ(outside->FindUnderPoint({0, 0}, false), nullptr);
     entity->SetVisibility(2);
     EXPECT_TRUE(inside->IsHiddenByAncestor());
     manager->Get2dRoot(false)->Render2D(view.get());
@@ -232,6 +318,21 @@ TEST_F(Entity2d, CallbacksDrawInItsPlace)
     entity->SetDrawOverride(note, 'b');
     entity->Render2D(view.get());
     EXPECT_EQ(calls, "abcd");
+
+    // Beside the view, and where the callback wants it.
+    entity->SetClipToViewport(false);
+    entity->AddBeforeDrawCallback(
+        [](QXRenderContext*, RQXRenderObject* moved, std::intptr_t) {
+            static_cast<RQX2dEntity*>(moved)->SetScreenRect({300, 200, 310, 210});
+        },
+        0);
+    calls.clear();
+    entity->Render2D(view.get());
+    EXPECT_EQ(calls.substr(0, 2), "ab");
+    JxRect source;
+    JxRect drawn;
+    entity->GetDrawRects(source, drawn);
+    EXPECT_EQ(drawn, (JxRect{320, 210, 330, 220}));
 }
 
 TEST_F(Entity2d, ComesBackFromItsChunk)
@@ -269,6 +370,11 @@ TEST_F(Entity2d, ComesBackFromItsChunk)
     EXPECT_EQ(entity->LoadState(chunk.get(), &file), 0);
     EXPECT_EQ(entity->GetParent2D(), nullptr);
     EXPECT_EQ(NamesBelow(manager->Get2dRoot(false)), "eps");
+
+    RQX2dEntity* const root = manager->Get2dRoot(false);
+    root->LoadState(chunk.get(), &file);
+    root->AfterLoad();
+    EXPECT_EQ(root->GetParent2D(), nullptr);
 }
 
 TEST_F(Entity2d, ReadsOldChunks)

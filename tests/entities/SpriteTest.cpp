@@ -4,6 +4,7 @@
 #include "Sources/QXResult.h"
 #include "Sources/files/QXFile.h"
 #include "Sources/managers/QXPathManager.h"
+#include "Sources/objects/QXObjectState.h"
 #include "geometry/kernels/GeometryKernels.h"
 #include "mathlib/math/JxQuat.h"
 #include "mathlib/pictures/JxColor.h"
@@ -166,15 +167,20 @@ TEST_F(SpriteTest, TextsAreDrawnIntoThePicture)
     sprite.SetFont("Arial", 9, 700, true, false);
     sprite.SetTextColor(0xFFFF0000);
     EXPECT_TRUE(sprite.IsTextUpToDate());
-    int textPixels = 0;
-    for (int i = 0; i < 64 * 16; ++i)
-        textPixels += (sprite.PixelAt(i % 64, i / 64, 0) & 0xFFFFFF) == 0xFF0000;
-    EXPECT_GT(textPixels, 5);
+    const auto countTextPixels = [](const RQXSpriteText& drawn) {
+        int count = 0;
+        for (int i = 0; i < 64 * 16; ++i)
+            count += (drawn.PixelAt(i % 64, i / 64, 0) & 0xFFFFFF) == 0xFF0000;
+        return count;
+    };
+    EXPECT_GT(countTextPixels(sprite), 5);
     EXPECT_EQ(sprite.PixelAt(0, 15, 0) & 0xFFFFFF, 0x00FF00u);
 
     RQXSpriteText& loaded = *SaveAndLoad(sprite);
     EXPECT_STREQ(loaded.GetText(), "ok");
     EXPECT_EQ(loaded.GetTextColor(), 0xFFFF0000u);
+    loaded.AfterLoad();
+    EXPECT_EQ(countTextPixels(loaded), countTextPixels(sprite)) << "the picture is made again";
     QXSceneFile file(context);
     constexpr std::uint32_t font = 0x2000000;
     EXPECT_EQ(SectionOf(*loaded.SaveState(&file, ~0u), font), SectionOf(*sprite.SaveState(&file, ~0u), font));
@@ -226,6 +232,19 @@ TEST_F(Sprite3DTest, RaysHitTheRectangle)
     EXPECT_EQ(sprite.IntersectRay({0, 0, -2}, {0, 0, -3}, nullptr, nullptr, 0), 0) << "it lies behind";
     EXPECT_EQ(sprite.IntersectRay({0, 0, -2}, {1, 0, -2}, nullptr, nullptr, 0), 0);
     EXPECT_EQ(sprite.IntersectRay({1.5f, 0, -2}, {1.5f, 0, -1}, nullptr, nullptr, 0), 0);
+}
+
+TEST_F(SpriteTest, TextsReturnToAnEarlierState)
+{
+    auto& sprite = *Create<RQXSpriteText>(QXClassIds::SpriteText);
+    sprite.SetTextW(u"0");
+    sprite.SetAlign(JxTextOptions::CenterHorizontally);
+    const std::unique_ptr<QXChunk> state = QXSaveObjectState(&sprite, ~0u);
+    sprite.SetTextW(u"10");
+    sprite.SetAlign(0);
+    QXLoadObjectState(&sprite, state.get());
+    EXPECT_EQ(std::u16string(sprite.GetTextW()), u"0");
+    EXPECT_EQ(sprite.GetAlign(), JxTextOptions::CenterHorizontally);
 }
 
 TEST_F(Sprite3DTest, DrawnTowardsTheViewpoint)

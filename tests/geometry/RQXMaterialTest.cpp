@@ -245,21 +245,16 @@ TEST_F(RQXMaterialTest, DropsTexturesThatAreDeleted)
     EXPECT_EQ(material->GetTexture(4), nullptr);
 }
 
-TEST_F(RQXMaterialTest, TransparencyIsWatched)
+TEST_F(RQXMaterialTest, BlendingWithWhatIsBehindMakesItTransparent)
 {
     RQXMaterial* const material = CreateMaterial();
-    QXTransparencyChangedFlag = false;
     material->SetDestBlend(QXBlendFactor::Zero);
-    material->SetAlphaBlend(false);
-    EXPECT_FALSE(QXTransparencyChangedFlag);
     material->SetAlphaBlend(true);
-    EXPECT_TRUE(QXTransparencyChangedFlag);
     EXPECT_FALSE(material->IsTransparent());
     material->SetDestBlend(QXBlendFactor::One);
     EXPECT_TRUE(material->IsTransparent());
     material->SetAlphaTest(true);
     EXPECT_FALSE(material->IsTransparent());
-    QXTransparencyChangedFlag = false;
 }
 
 TEST_F(RQXMaterialTest, SettingsKeepShaderTexturesOutOfFiles)

@@ -293,7 +293,6 @@ TEST_F(MeshTest, MaterialsDecideWhetherAMeshIsTransparent)
     material->SetAlphaBlend(true);
     material->SetDestBlend(QXBlendFactor::InverseSourceAlpha);
     EXPECT_TRUE(mesh->IsDrawnTransparent());
-    QXTransparencyChangedFlag = false;
     mesh->SetFaceMaterial(1, nullptr);
     EXPECT_FALSE(mesh->IsDrawnTransparent());
     mesh->ForceTransparent(true);

@@ -72,6 +72,15 @@ TEST_F(QXRasterizerContextTest, StatesReachTheRasterizerWheneverTheyChange)
     EXPECT_GT(cache.GetSkippedCount(), 0u);
 }
 
+TEST_F(QXRasterizerContextTest, StatesThatSayTheSameOfAStageTakeEachOtherBack)
+{
+    using Stage = QXTextureStageState;
+    EXPECT_FALSE(context.WriteTextureStageState(1, Stage::StageBlend, 0));
+    EXPECT_TRUE(context.WriteTextureStageState(1, Stage::StageBlend, 0));
+    EXPECT_FALSE(context.WriteTextureStageState(1, Stage::ColorOperation, 4));
+    EXPECT_FALSE(context.WriteTextureStageState(1, Stage::StageBlend, 0));
+}
+
 TEST_F(QXRasterizerContextTest, UnknownStatesAnswerTheirDefault)
 {
     std::uint32_t value = 0;

@@ -205,6 +205,18 @@ TEST_F(QXRasterizerObjectsTest, DeletedBuffersLiveUntilTheThirdFrame)
     EXPECT_EQ(UsedVertices(keeper), 1);
 }
 
+TEST_F(QXRasterizerObjectsTest, ManyPicturesInTexturesAreFramesToo)
+{
+    const int buffer = MakeSharedVertices(100);
+    context->SetTargetTexture(MakeTexture(Kind::Texture, 8, 8), 8, 8, 0, 0);
+    for (int i = 0; i < 500; ++i) {
+        context->BeginScene();
+        Fill(buffer, 1.0f);
+        Draw(buffer);
+    }
+    EXPECT_LT(UsedVertices(buffer), 100 * 100);
+}
+
 TEST_F(QXRasterizerObjectsTest, SharedBuffersOutliveTheirPool)
 {
     // Whatever is flushed or deleted first, the rest can still be used and ended.

@@ -330,6 +330,33 @@ TEST_F(RenderContextTest, FollowsItsWindow)
     DrawFrame();
     view->GetViewRectangle(rect);
     EXPECT_EQ(rect, (JxRect{0.0f, 200.0f, 800.0f, 400.0f}));
+    for (int width = 100; width < 130; ++width) {
+        view->ResizeWindow(0, 0, width, 77);
+        view->AttachedCamera()->SetAspect(width, 77);
+        DrawFrame();
+        EXPECT_EQ(view->GetViewport().width, width);
+        EXPECT_EQ(view->GetViewport().height, 77);
+    }
+}
+
+TEST_F(RenderContextTest, MinimisedWindowsKeepTheir2dLayout)
+{
+    view->SetFollow2dPlacement(true);
+    DrawFrame();
+    auto* const entity = Create<RQX2dEntity>(QXClassIds::Entity2d);
+    entity->ChangeFlags2D(QX2dEntityFlags::AnchorRight, 0);
+    view->AttachObject(entity);
+    const JxRect place{20.0f, 10.0f, 150.0f, 90.0f};
+    entity->SetScreenRect(place);
+    for (const int height : {0, 100}) {
+        window.width = 2 * height;
+        window.height = height;
+        view->ResizeWindow(0, 0, 0, 0);
+        DrawFrame();
+    }
+    JxRect rect;
+    entity->GetScreenRect(rect);
+    EXPECT_EQ(rect, place);
 }
 
 TEST_F(RenderContextTest, FillsTheScreenAndReturns)
@@ -355,6 +382,61 @@ TEST_F(RenderContextTest, FillsTheScreenAndReturns)
     expectWindow();
     EXPECT_EQ(view->EnterFullScreen(640, 480, 32, 7, 60), -14) << "there is no such driver";
     expectWindow();
+
+    RasterizerRecorder& recorder = RasterizerRecorder::Instance();
+    EXPECT_EQ(view->EnterFullScreen(640, 480, 32, 0, 60), 0);
+    recorder.refused = {"OpenSurface"};
+    EXPECT_FALSE(view->SwitchDriver(-1));
+    recorder.refused.clear();
+    view->SwitchDriver(-1);
+    expectWindow();
+
+    recorder.refused = {"OpenSurface"};
+    const JxIntRect screen{0, 0, 640, 480};
+    EXPECT_EQ(manager->MakeRenderContext(&window, 0, &screen, true), nullptr);
+    recorder.refused.clear();
+    expectWindow();
+}
+
+// An application may leave a view redirected to a texture for many frames.
+TEST_F(RenderContextTest, TheWindowChangesWhileFramesGoIntoATexture)
+{
+    AttachCamera({});
+    AddShape(CreateTriangle(nullptr), {0.0f, 0.0f, 10.0f});
+    auto* const texture = Create<RQXTexture>(QXClassIds::Texture);
+    texture->Create(32, 32, 32, 0);
+    struct Change
+    {
+        std::function<void()> make;
+        int width; ///< of the window afterwards
+    };
+    const Change changes[] = {
+        {[&] { view->SwitchDriver(-1); }, 200},
+        {[&] { view->EnterFullScreen(640, 480, 32, 0, 60); }, 640},
+        {[&] { view->LeaveFullScreen(); }, 200},
+        {[&] { view->ResizeWindow(0, 0, 400, 200); }, 400},
+    };
+    for (const Change& change : changes) {
+        ASSERT_TRUE(view->RedirectToTexture(texture));
+        change.make();
+        EXPECT_EQ(view->GetWidth(), 32);
+        const std::vector<RecordedDraw> draws = DrawFrame();
+        ASSERT_EQ(draws.size(), 1u);
+        EXPECT_EQ(draws[0].State(State::TextureTarget), 1u);
+        EXPECT_EQ(RasterizerRecorder::Instance().Count("Present"), 0);
+        view->RedirectToTexture(nullptr);
+        EXPECT_EQ(view->GetWidth(), change.width);
+        EXPECT_EQ(view->GetViewport().width, change.width);
+    }
+}
+
+TEST_F(RenderContextTest, NewSurfacesWorkAsTheFormerOnes)
+{
+    const RasterizerRecorder& recorder = RasterizerRecorder::Instance();
+    view->SetClipPlane(0, {{1.0f, 0.0f, 0.0f}, 5.0f});
+    const int before = recorder.Count("SetClipPlane");
+    EXPECT_TRUE(view->SwitchDriver(-1));
+    EXPECT_GT(recorder.Count("SetClipPlane"), before);
 }
 
 TEST_F(RenderContextTest, DrawsNothingWithoutASurface)
@@ -370,6 +452,8 @@ TEST_F(RenderContextTest, DrawsNothingWithoutASurface)
     EXPECT_EQ(view->BackToFront(0), -18);
     EXPECT_EQ(view->ResizeWindow(0, 0, 9, 9), -18);
     RasterizerRecorder::Instance().refused.clear();
+    EXPECT_TRUE(view->SwitchDriver(0));
+    EXPECT_EQ(view->GetWidth(), 200);
     EXPECT_EQ(view->ResizeWindow(0, 0, 9, 9), 0);
     EXPECT_EQ(view->GetWidth(), 9);
     view->SetRenderingEnabled(false);
@@ -404,7 +488,9 @@ TEST_F(RenderContextTest, ShowsObjectsOnceAndForgetsThem)
     context->DestroyObject(child);
     EXPECT_FALSE(view->ReferencesObject(child, QXClassIds::Entity3d));
     view->AttachObject(parent);
+    view->SetMaterialOverride(QXMaterialOverrideMode::Material, CreateMaterial({}), nullptr);
     context->ClearAll();
+    EXPECT_EQ(view->GetMaterialOverrideMode(), QXMaterialOverrideMode::None);
     DrawFrame();
     EXPECT_EQ(manager->DestroyRenderContext(other), 0);
 }
@@ -614,6 +700,9 @@ TEST_F(RenderContextTest, GivesEachEyeItsPicture)
     new ScriptedShaderManager(context);
     // Without a shader, each colour of each eye is added by itself. The left eye gives red alone.
     EXPECT_EQ(DrawFrame().size(), 2u + 1u + 2u);
+    stereo.colorRows[0][0] = {-1.0f, 2.0f, 0.0f};
+    const int row = DrawFrame()[2].textures[1];
+    EXPECT_EQ(RasterizerRecorder::Instance().images[row].pixels, (std::vector<std::uint8_t>{127, 255, 0, 0}));
     stereo.mode = QXStereoMode::None;
     DrawFrame();
     EXPECT_EQ(context->FindObjectByName("-- builtin stereo view render texture --", QXClassIds::Texture),
@@ -650,6 +739,10 @@ TEST_F(RenderContextTest, VertexBuffersKeepWhatFits)
     EXPECT_EQ(draws[0].vertices[0].position.x, 1.0f);
     EXPECT_EQ(buffer->Lock(*view, 2, 2, 0), nullptr);
     EXPECT_TRUE(buffer->Create(*view, 4, Flags, false));
+    EXPECT_TRUE(buffer->Create(*Open(), 100, Flags, false));
+    EXPECT_TRUE(buffer->Create(*view, 100, Flags, false)) << "each view has its own";
+    EXPECT_NE(buffer->Lock(*view, 0, 100, 0), nullptr);
+    buffer->Unlock(*view);
     manager->DestroyVertexBuffer(buffer);
     EXPECT_TRUE(manager->MakeVertexBuffer()->Create(*view, 4, Flags, true)) << "ends with the manager";
 }

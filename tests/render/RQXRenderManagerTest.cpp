@@ -110,6 +110,7 @@ TEST_F(RQXRenderManagerTest, OutlivesAllThatItHolds)
 
 TEST_F(RQXRenderManagerTest, SavesTheExtentOfTheRoots)
 {
+    constexpr std::uint32_t ChunkTag = 0xA213C8D5;
     manager->Get2dRoot(false)->SetExtent({640.0f, 480.0f});
     const std::unique_ptr<QXChunk> chunk = manager->SaveData(nullptr);
     manager->Get2dRoot(false)->SetExtent({1.0f, 1.0f});
@@ -117,6 +118,19 @@ TEST_F(RQXRenderManagerTest, SavesTheExtentOfTheRoots)
     for (const bool background : {false, true}) {
         JxRect rect;
         manager->Get2dRoot(background)->GetScreenRect(rect);
+        EXPECT_EQ(rect, (JxRect{0.0f, 0.0f, 640.0f, 480.0f}));
+    }
+    // An export has no window, and a damaged file any.
+    for (const JxVec2& extent : {JxVec2{0.0f, 0.0f}, JxVec2{-5.0f, 7.0f}, JxVec2{INFINITY, 480.0f}}) {
+        const std::unique_ptr<QXChunk> other = QXNewChunk(ChunkTag);
+        other->BeginWriting();
+        other->BeginSection(ChunkTag);
+        other->PutFloat(extent.x);
+        other->PutFloat(extent.y);
+        other->Finish();
+        EXPECT_EQ(manager->LoadSavedData(other.get(), nullptr), extent.x == 0.0f ? 0 : -22);
+        JxRect rect;
+        manager->Get2dRoot(false)->GetScreenRect(rect);
         EXPECT_EQ(rect, (JxRect{0.0f, 0.0f, 640.0f, 480.0f}));
     }
     EXPECT_EQ(manager->LoadSavedData(nullptr, nullptr), -1);

@@ -60,6 +60,7 @@ public:
     void BeginFrame(bool) override {}
     void EndFrame() override {}
     void InvalidateProjection() override {}
+    bool Follows2dPlacement() const override { return false; }
     void ClearCompanionTextures() override {}
     void DetachCompanionTexture(QXTexture*) override {}
     void Add2dTime(float) override {}

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <string_view>
 
 namespace {
 
@@ -151,7 +152,10 @@ public:
                           GetProjectionMatrix(),
                           GetMaterial(),
                           textures,
+                          {},
                           GetStateCache()};
+        for (std::size_t stage = 0; stage < textures.size(); ++stage)
+            draw.pictures[stage] = textures[stage] != 0 ? loadedPictures[textures[stage]] : 0;
         if (indexes)
             draw.indexes.assign(indexes, indexes + indexCount);
         for (const std::uint16_t index : draw.indexes)
@@ -186,6 +190,8 @@ public:
         recorded.desc = image;
         recorded.pixels.assign(image.image, image.image + std::ptrdiff_t{image.bytesPerLine} * image.height);
         recorded.desc.image = recorded.pixels.data();
+        loadedPictures[textureIndex] = std::hash<std::string_view>()(
+            {reinterpret_cast<const char*>(recorded.pixels.data()), recorded.pixels.size()});
         return true;
     }
 
@@ -200,6 +206,8 @@ public:
         return Record("LoadCubeTextureFile") &&
                MakeObject(textureIndex, QXRasterizerObjectKind::Texture, &wanted);
     }
+
+    bool SetClipPlane(int, const JxPlane&) override { return Record("SetClipPlane"); }
 
     bool CopyRenderTargetTo(int textureIndex, const JxRect*, const JxRect*, int) override
     {
@@ -241,6 +249,7 @@ public:
 
 private:
     std::array<int, QXStateCache::StageCount> textures{};
+    std::map<int, std::size_t> loadedPictures; ///< hashes by texture
     std::uint32_t clearColor = 0;
 };
 

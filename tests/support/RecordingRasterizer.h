@@ -31,7 +31,8 @@ struct RecordedDraw
     JxMat4 view;
     JxMat4 projection;
     QXLightingMaterial material;
-    std::array<int, QXStateCache::StageCount> textures; ///< bound to each stage, 0 for none
+    std::array<int, QXStateCache::StageCount> textures;         ///< bound to each stage, 0 for none
+    std::array<std::size_t, QXStateCache::StageCount> pictures; ///< hashes of what these show
     QXStateCache states;
 };
 
