@@ -99,7 +99,9 @@ std::string ExportComparison::Compare(std::uint32_t seed, SceneKinds& kinds)
         });
     };
     VisitNodes(*scene->Root(), [&](const Node& node) {
-        if (const auto found = entities.find(node.name); found != entities.end())
+        // The faces of meshes that were cut have other numbers.
+        const auto found = entities.find(node.name);
+        if (found != entities.end() && !entities.contains(node.name + "_SM1"))
             differences[&node] = CompareSurfaces(node, random.options, *found->second);
     });
     if (first == 0)
@@ -244,11 +246,19 @@ std::string ExportComparison::CompareNode(const Node& node, int frame) const
     if (!node.object || isPlace || isTarget || (random.onlySelected && !node.selected))
         return {};
     const auto found = entities.find(node.name);
+    // What is a simpler form of something else stands for nothing by itself.
+    if (random.options.LOD && node.name.find("_LOD") != std::string::npos &&
+        (found == entities.end() || !found->second->GetActiveMesh()))
+        return {};
     if (found == entities.end())
         return node.name + " isn't in the file\n";
 
     const Corners host = CornersInHost(node, frame, frame);
-    const Corners engine = CornersInEngine(*found->second);
+    Corners engine = CornersInEngine(*found->second);
+    for (int piece = 1; entities.contains(node.name + "_SM" + std::to_string(piece)); ++piece) {
+        const Corners further = CornersInEngine(*entities.at(node.name + "_SM" + std::to_string(piece)));
+        engine.insert(engine.end(), further.begin(), further.end());
+    }
     std::array<char, 200> text{};
     const char* name = node.name.c_str();
     if (host.size() != engine.size()) {

@@ -125,6 +125,7 @@ private:
     const Node* ChooseOriginal(Dice from);
     HostObject* MakePatches(Dice from);
     HostObject* MakeGeometry(Node& node, Dice from);
+    Material* LayeredMaterial();
     Modifier* MakeModifier(const Node& node, const Mesh& mesh, Dice from);
     /// An even wave moves all points alike.
     Modifier* MakeWave(Dice from, float unevenness);
@@ -147,7 +148,8 @@ private:
     int lastFrame = 0;
     std::vector<Node*> nodes; ///< null for those that are left out
     Node* body = nullptr;     ///< what all others of a character hang on
-    std::set<Node*> bones;    ///< those that move the vertices of others
+    Material* layeredMaterial = nullptr;
+    std::set<Node*> bones; ///< those that move the vertices of others
 };
 
 void SceneMaker::ChooseOptions(Dice from)
@@ -186,6 +188,9 @@ void SceneMaker::ChooseOptions(Dice from)
     options.DASIAnimation = May(from, "shared animations", 0.2f);
     if (May(from, "characters", 0.15f))
         options.SetMode(ExportMode::Character);
+    options.splitMesh = May(from, "meshes cut by their layers", 0.25f);
+    options.DASIMaterial = May(from, "shared materials", 0.2f);
+    options.LOD = May(from, "levels of detail", 0.25f);
 }
 
 void SceneMaker::Select(Dice from)
@@ -232,6 +237,11 @@ void SceneMaker::AddNode(Dice from)
         if (May(object, "materials", 0.7f))
             node->material = surfaces.MakeMaterial(object.Fork());
         node->object = MakeGeometry(*node, object);
+        if (made.options.splitMesh)
+            node->material = LayeredMaterial();
+        const Node* const full = nodes.empty() ? nullptr : nodes.front();
+        if (made.options.LOD && full && full->name.starts_with("Mesh") && from.Chance(0.5f))
+            node->name = full->name + "_LOD" + number;
     } else if (kind < 0.7f && kinds.Allow("cameras")) {
         node->name = "Camera " + number;
         node->object = scene().Make<CameraObject>(CameraState());
@@ -458,6 +468,11 @@ HostObject* SceneMaker::MakeGeometry(Node& node, Dice from)
             mesh.normalSpec.Specify(face, looks.Number(0, 2), looks.Direction());
     }
 
+    // In the order of the materials, as the pieces will have them.
+    const int materials = looks.Number(1, 3);
+    for (int face = 0; made.options.splitMesh && face < mesh.FaceCount(); ++face)
+        mesh.faces[static_cast<std::size_t>(face)].materialId = materials * face / mesh.FaceCount();
+
     // From the top down.
     std::vector<Modifier*> modifiers;
     Dice top = from.Fork();
@@ -481,6 +496,23 @@ HostObject* SceneMaker::MakeGeometry(Node& node, Dice from)
     if (modifiers.empty())
         return object;
     return scene().Make<DerivedObject>(object, modifiers);
+}
+
+/// For three kinds of faces, of which the first two have a layer of their own each.
+Material* SceneMaker::LayeredMaterial()
+{
+    if (layeredMaterial)
+        return layeredMaterial;
+    const auto join = [this](ClassId kind, std::vector<Material*> parts) {
+        auto* whole = scene().Make<Material>(kind, "Whole");
+        whole->subMaterials = std::move(parts);
+        return whole;
+    };
+    auto* ground = scene().Make<StandardMaterial>("Ground");
+    Material* wet = join(CompositeMaterialClass, {ground, scene().Make<StandardMaterial>("Moss")});
+    Material* cold = join(CompositeMaterialClass, {ground, scene().Make<StandardMaterial>("Snow")});
+    layeredMaterial = join(MultiMaterialClass, {wet, cold, ground});
+    return layeredMaterial;
 }
 
 /// Null when the mesh shall have none.
