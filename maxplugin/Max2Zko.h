@@ -233,6 +233,8 @@ public:
     /// Switches off the Morphers without which meshes and morph animations are taken: the one whose shapes
     /// have weights of their own in the file, or all when their shapes stay out of it.
     void SuspendShapes(const Node& node, SuspendedModifiers& morphers) const;
+    /// Whether bones of the file will move the node's mesh.
+    bool FollowsBones(const Node& node) const;
     /// Whether the node's mesh gets other shapes, in any animation, than bones give it.
     bool MayBend(const Node& node, const HostObject& object) const;
     void SampleDeformation(Node& node, RQX3dEntity& entity);

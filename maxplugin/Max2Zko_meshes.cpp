@@ -354,7 +354,8 @@ void Max2Zko::ConvertMesh(Node& node, RQX3dEntity& entity)
     describer.AddLayerChannels(source->mesh);
     describer.AddColors(source->mesh);
     describer.AddNormals(source->mesh);
-    if (MayBend(node, *object))
+    const bool mayBend = MayBend(node, *object);
+    if (mayBend)
         describer.AddNormalSources(source->mesh);
 
     if (!morphers.IsEmpty()) {
@@ -373,8 +374,9 @@ void Max2Zko::ConvertMesh(Node& node, RQX3dEntity& entity)
         for (GeFace& face : description.builtFaces)
             std::swap(face.corners[1], face.corners[2]);
     }
+    const bool isNeededLater = mayBend || FollowsBones(node) || !description.layers.IsEmpty();
     QXMesh* mesh =
-        exportContext->CreateMesh(&description, (node.name + "_Mesh").c_str(), GeKeyOf(&node), true);
+        exportContext->CreateMesh(&description, (node.name + "_Mesh").c_str(), GeKeyOf(&node), isNeededLater);
     if (mesh == nullptr)
         return;
     entity.SelectMesh(mesh, true);

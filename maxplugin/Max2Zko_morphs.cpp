@@ -23,16 +23,19 @@ void Max2Zko::SuspendShapes(const Node& node, SuspendedModifiers& morphers) cons
         morphers.SuspendAll(node, MorpherClass);
 }
 
+bool Max2Zko::FollowsBones(const Node& node) const
+{
+    return (options.MakesSkinOfSkin() && FindSkin(node).modifier != nullptr) ||
+           (options.MakesSkinOfPhysique() && FindWorkingModifier(node, PhysiqueClass).modifier != nullptr);
+}
+
 bool Max2Zko::MayBend(const Node& node, const HostObject& object) const
 {
     // The animations of a character are exported one by one and must find the same vertices, whatever moves
     // in the present one.
     if (FindModifier(node, MorpherClass).modifier != nullptr)
         return true;
-    const bool hasBones =
-        (options.MakesSkinOfSkin() && FindSkin(node).modifier != nullptr) ||
-        (options.MakesSkinOfPhysique() && FindWorkingModifier(node, PhysiqueClass).modifier != nullptr);
-    return !hasBones && !object.ValidityAt(0).Covers(Interval::Forever());
+    return !FollowsBones(node) && !object.ValidityAt(0).Covers(Interval::Forever());
 }
 
 void Max2Zko::ConvertDeformation(Node& node)
