@@ -130,14 +130,15 @@ void Max2Zko::ConvertGeometryNode(Node& node)
 }
 
 /// Places hang on nothing and begin at the origin. So a group that is carried about can't be one, nor one
-/// that has vanished then.
+/// that has vanished then. A character's groups may be carried by another of its animations.
 bool Max2Zko::BecomesPlace(const Node& node) const
 {
     if (!node.groupHead || !options.groupToPlace || HasVanished(node.NodeMatrix(0)))
         return false;
+    const bool playsInTurn = options.exportAsCharacter || options.exportAnimationOnly;
     const Interval range = hostInterface->AnimationRange();
     return node.Parent()->IsRoot() ||
-           (!options.exportAsCharacter && node.Parent()->MatrixValidityAt(range.start).Covers(range));
+           (!playsInTurn && node.Parent()->MatrixValidityAt(range.start).Covers(range));
 }
 
 void Max2Zko::ConvertHelperNode(Node& node)

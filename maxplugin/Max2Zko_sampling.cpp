@@ -101,9 +101,7 @@ Pose PoseAt(const Node& node, const RQX3dEntity& entity, TimeValue t)
     Pose pose;
     pose.time = t;
     decomp_affine(place.LocalAt(t), pose.parts);
-    // Only a standard transform has a turn of its own, whatever its parent does.
-    const bool isStandard = node.transform && node.transform->Class() == PositionRotationScaleClass;
-    pose.hasTurn = ShowsTurn(pose.parts.scale) && (isStandard || !place.IsLostAt(t));
+    pose.hasTurn = ShowsTurn(pose.parts.scale) && (HasOwnTransform(node) || !place.IsLostAt(t));
     return pose;
 }
 
@@ -112,19 +110,23 @@ std::vector<TimeValue> FindSampleTimes(const Node& node, const RQX3dEntity& enti
                                        int frames)
 {
     std::vector<TimeValue> times = SampleTimes(range, frames, true);
-    const auto addKeysOf = [&](const Node* mover) {
-        const Controller* transform = mover ? mover->transform : nullptr;
-        if (!transform)
+    const auto addKeysOf = [&](const Node& mover) {
+        if (!mover.transform)
             return;
-        AddKeyTimes(times, range, transform->PositionController());
-        AddKeyTimes(times, range, transform->RotationController());
-        AddKeyTimes(times, range, transform->ScaleController());
+        AddKeyTimes(times, range, mover.transform->PositionController());
+        AddKeyTimes(times, range, mover.transform->RotationController());
+        AddKeyTimes(times, range, mover.transform->ScaleController());
     };
-    addKeysOf(&node);
-    addKeysOf(node.target);
-    // Without a parent in the file all above the node moves it.
-    for (const Node* above = node.Parent(); above && !entity.GetParentEntity(); above = above->Parent())
-        addKeysOf(above);
+    const auto addKeysFrom = [&](const Node* lowest) {
+        for (; lowest; lowest = lowest->Parent())
+            addKeysOf(*lowest);
+    };
+    // What aims at something turns against all above it, and without a parent in the file that moves it.
+    if (HasOwnTransform(node) && entity.GetParentEntity())
+        addKeysOf(node);
+    else
+        addKeysFrom(&node);
+    addKeysFrom(node.target);
     return times;
 }
 
@@ -229,14 +231,6 @@ bool ShowsInMatrix(const Pose& pose, const Quat& view)
            (isEven || (view * pose.parts.stretchRotation).IsIdentity(1e-3f));
 }
 
-/// How long the node stays as it is at time 0, seen from what its entity hangs on.
-Interval FindFirstRest(const Node& node, const RQX3dEntity& entity)
-{
-    const bool hasParent = entity.GetParentEntity() || node.Parent()->IsRoot();
-    const bool isStandard = node.transform && node.transform->Class() == PositionRotationScaleClass;
-    return hasParent && isStandard ? node.transform->ValidityAt(0) : node.MatrixValidityAt(0);
-}
-
 } // namespace
 
 void Max2Zko::SampleNodeTransform(const Node& node, QXObjectAnimation& animation) const
@@ -271,7 +265,7 @@ void Max2Zko::SampleNodeTransform(const Node& node, QXObjectAnimation& animation
 
     const bool isAsInFile = range.start == 0 || IsSame(PoseAt(node, entity, 0).parts, poses.front().parts);
     const bool isHidden = PlaceInFile(node, &entity).IsLostAt(0) || (isMoving && !isShown);
-    if (isHidden || NeedsKeysToRest(isAsInFile && !IsBiped(node), FindFirstRest(node, entity))) {
+    if (isHidden || NeedsKeysToRest(isAsInFile && !IsBiped(node), PlaceInFile(node, &entity).FirstRest())) {
         positions.EndRest();
         rotations.EndRest();
         scales.EndRest();

@@ -18,6 +18,11 @@ bool HasVanished(const Matrix3& matrix)
     return !(std::abs(matrix.Determinant()) > Thinnest * sides);
 }
 
+bool HasOwnTransform(const Node& node)
+{
+    return node.transform != nullptr && node.transform->Class() == PositionRotationScaleClass;
+}
+
 static bool IsPlace(const RQX3dEntity* entity)
 {
     return entity != nullptr && entity->ClassId() == QXClassIds::Place;
@@ -51,6 +56,13 @@ Matrix3 PlaceInFile::LocalAt(TimeValue t) const
         return node.transform != nullptr ? node.transform->TransformAt(t, {}) : Matrix3();
     const Matrix3 local = WorldAt(t) * above.Inverse();
     return IsView(entity) ? FromViewMatrix(local) : local;
+}
+
+Interval PlaceInFile::FirstRest() const
+{
+    // What has other axes than its node, or hangs on such a thing, also moves with the scale of all above it.
+    const bool isAsInHost = !HasOwnAxes() && (node.Parent()->IsRoot() || !Above().HasOwnAxes());
+    return isAsInHost && HasOwnTransform(node) ? node.transform->ValidityAt(0) : node.MatrixValidityAt(0);
 }
 
 bool PlaceInFile::IsLocalAsInHost(const std::vector<TimeValue>& times) const

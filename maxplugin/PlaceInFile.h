@@ -21,6 +21,9 @@ TimeValue FindShownTime(const std::vector<TimeValue>& times, const MatrixAt& mat
     return shown != times.end() ? *shown : 0;
 }
 
+/// Whether the node's controllers know nothing but its place below its parent.
+bool HasOwnTransform(const Node& node);
+
 /// Where the entity that was made for a node stands in the file, in the host's axes. That is where the node
 /// stands, but for what the engine sees in another way: cameras and lights look along another axis and have
 /// no scale, places begin at the origin, and what hangs on a node without entity hangs on nothing.
@@ -36,6 +39,8 @@ public:
 
     /// Whether what the entity hangs on has vanished. LocalAt asks the node's own controller then.
     bool IsLostAt(TimeValue t) const { return HasVanished(Above().WorldAt(t)); }
+    /// How long LocalAt answers what it does at time 0.
+    Interval FirstRest() const;
     /// Whether the entity stands to what it hangs on as the node does to its parent, at all of these times.
     bool IsLocalAsInHost(const std::vector<TimeValue>& times) const;
 
