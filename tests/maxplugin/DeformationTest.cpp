@@ -139,6 +139,19 @@ TEST_F(Deformation, MovingMeshesBecomeMorphs)
                      .modifier->HasFlags(ModifierFlags::Disabled));
 }
 
+TEST_F(Deformation, EyesCloseBetweenTwoSamples)
+{
+    auto* morpher = scene->Make<Morpher>();
+    MorphChannel& closed = morpher->MakeChannel(1);
+    closed.target = {{-1, -1, 9}, {1, -1, 9}, {-1, 1, 9}, {1, 1, 9}};
+    closed.weightController = scene->Make<KeyedController>(
+        std::vector<LinearKey<float>>{{Frame(21), 0}, {Frame(22), 100}, {Frame(23), 0}});
+    scene->AddNode("Lid", scene->Make<DerivedObject>(scene->Make<TriObject>(MakeSheet(1, 1, 2, 2)),
+                                                     std::vector<Modifier*>{morpher}));
+    Export();
+    ExpectSameShapes("Lid", {20, 22, 24}, 4);
+}
+
 TEST_F(Deformation, SamplesEndWithTheRangeWhateverTheStep)
 {
     exporter->options.samplingStepForDeformables = std::numeric_limits<int>::max();

@@ -1,7 +1,9 @@
 #include "tests/maxplugin/ExportComparison.h"
 
 #include "animation/QXAnimation.h"
+#include "entities/characters/RQXCharacter.h"
 #include "geometry/mesh/RQXMesh.h"
+#include "geometry/patch/RQXPatchMesh.h"
 #include "mathlib/math/JxTransform.h"
 #include "maxplugin/HostAxes.h"
 #include "maxplugin/ViewRotation.h"
@@ -24,7 +26,7 @@ void VisitNodes(const Node& node, Visit visit)
     }
 }
 
-/// Of the one patch that meshes of patches have. They come last, and the engine places them by the others.
+/// Of each patch. Those of all patches come last, and the engine places them by the others.
 constexpr int InnerVectors = 4;
 
 /// Takes back what is changed in the host's scene meanwhile.
@@ -106,6 +108,8 @@ std::string ExportComparison::Compare(std::uint32_t seed, SceneKinds& kinds)
     });
     if (first == 0)
         compareAll(0);
+    if (random.playsInTurn)
+        PlayAnother();
     for (const int frame : frames) {
         if (animation)
             animation->MoveToFrame(static_cast<float>((frame - first) * Frame(1)) *
@@ -116,6 +120,24 @@ std::string ExportComparison::Compare(std::uint32_t seed, SceneKinds& kinds)
     for (const auto& [node, difference] : differences)
         all += difference;
     return all;
+}
+
+void ExportComparison::PlayAnother()
+{
+    const Interval range = scene->animationRange;
+    scene->animationRange = {range.end, range.end + (range.end - range.start)};
+    exporter->options.SetMode(ExportMode::AnimationOnly);
+    const std::string target = folder.File("another.zko");
+    exporter->ExportScene(target.c_str(), GetCOREInterface(), false);
+    for (QXObject* object : SceneFileReader(target).LoadInto(*loaded)) {
+        if (object->ClassId() != QXClassIds::KeyedAnimation)
+            continue;
+        auto* another = static_cast<QXAnimation*>(object);
+        Find<RQXCharacter>("Character", QXClassIds::Character)->AddCharacterAnimation(another);
+        another->MoveToStep(1);
+    }
+    scene->animationRange = range;
+    exporter->options = random.options;
 }
 
 ExportComparison::Corners ExportComparison::CornersInHost(const Node& node, int frame, int placeFrame) const
@@ -141,7 +163,7 @@ ExportComparison::Corners ExportComparison::CornersInHost(const Node& node, int 
         for (const std::vector<Point3>* part : {&patches->patchMesh.vertices, &patches->patchMesh.vectors})
             for (const Point3& point : *part)
                 points.push_back({SwapAxes(point * offset * place) * scale, {}});
-        points.resize(points.size() - InnerVectors);
+        points.resize(points.size() - InnerVectors * patches->patchMesh.patches.size());
         return points;
     }
     const Evaluated<TriObject> source = Max2Zko::EvalTriObject(node, t);
@@ -177,7 +199,9 @@ ExportComparison::Corners ExportComparison::CornersInEngine(RQX3dEntity& entity)
     entity.RefreshSkin();
     Corners corners;
     if (QXObjectDerivesFrom(mesh, QXClassIds::PatchMesh)) {
-        for (int i = 0; i < mesh->GetDeformVertexCount() - InnerVectors; ++i) {
+        const int count = mesh->GetDeformVertexCount() -
+                          InnerVectors * static_cast<RQXPatchMesh*>(entity.GetActiveMesh())->GetPatchCount();
+        for (int i = 0; i < count; ++i) {
             Corner& point = corners.emplace_back();
             mesh->GetDeformPosition(i, point.position);
             JxTransformPoint(point.position, entity.GetWorldTransform(), point.position);

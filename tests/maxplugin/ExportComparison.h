@@ -28,6 +28,8 @@ public:
     std::string Compare(std::uint32_t seed, SceneKinds& kinds);
 
 private:
+    /// Leaves the character as an animation of what comes behind the range does.
+    void PlayAnother();
     /// As the host shows the node: its shape of one frame where it stands at another.
     Corners CornersInHost(const Node& node, int frame, int placeFrame) const;
     /// As the loaded scene is now.

@@ -167,6 +167,11 @@ TEST_F(ExportDriver, NamedSelectionsBecomeGroupsInFront)
         if (object.starts_with("23 "))
             groups.push_back(object);
     EXPECT_EQ(groups, (std::vector<std::string>{"23 B", "23 A"}));
+
+    // They would bring their members along.
+    exporter.options.SetMode(ExportMode::AnimationOnly);
+    Export(folder.File("a.zko"));
+    EXPECT_EQ(Content(folder.File("a.zko")), std::vector<std::string>{});
 }
 
 TEST_F(ExportDriver, HostsMenuUsesSavedOptionsAndTheFilesKind)

@@ -122,10 +122,10 @@ TEST_F(LightsAndCameras, FogCoversTheRangeOfTheStartingCamera)
         {fog(0.0f, 1.0f), {10.0f, 110.0f}, 10.0f, 110.0f, 0.0f},
         {fog(0.25f, 0.75f), {0.0f, 100.0f}, -50.0f, 150.0f, 0.0f},
         {fog(0.0f, 1.0f, true), {0.0f, 100.0f}, 0.0f, 100.0f, 0.0920499f},
-        // A wall of fog, one that never comes, and one that is thick already where the camera stands
+        // One that is thick already where the camera stands, a wall of fog, and one that never comes
+        {fog(0.5f, 1.0f, true), {0.0f, 100.0f}, -100.0f, 100.0f, 4.602496f},
         {fog(0.0f, 1.0f), {50.0f, 50.0f}, 50.0f, 50.05f, 0.0f},
         {fog(0.0f, 0.0f), {0.0f, 100.0f}, 0.0f, 100000.0f, 0.0f},
-        {fog(0.5f, 1.0f, true), {0.0f, 100.0f}, -100.0f, 100.0f, 4.602496f},
     };
     exporter->options.exportAsLevel = true;
     exporter->options.exportAsObjects = false;
@@ -141,6 +141,10 @@ TEST_F(LightsAndCameras, FogCoversTheRangeOfTheStartingCamera)
         EXPECT_NEAR(level->GetFogEnd(), tested.end, tested.end * 1e-5f);
         EXPECT_NEAR(level->GetFogDensity(), tested.density, 1e-4f);
     }
+    // Without its range it would hide everything.
+    exporter->options.startingCameraName = "Nobody";
+    Export();
+    EXPECT_EQ(Find<QXLevel>("Level", QXClassIds::Level)->GetLevelScene()->GetFogMode(), QXFogMode::None);
 }
 
 TEST_F(LightsAndCameras, LevelsHaveTheAirOfTheScene)
@@ -149,6 +153,7 @@ TEST_F(LightsAndCameras, LevelsHaveTheAirOfTheScene)
     exporter->options.exportAsLevel = true;
     exporter->options.exportAsObjects = false;
     exporter->options.startingCameraName = "Nobody";
+    exporter->options.hideHelpers = true;
     Export();
     // The mist is the last fog; neither the fog on the ground nor the fire changes that.
     const QXScene* level = Find<QXLevel>("Level", QXClassIds::Level)->GetLevelScene();
@@ -164,4 +169,6 @@ TEST_F(LightsAndCameras, LevelsHaveTheAirOfTheScene)
     const auto* sun = Find<RQXLight>("Sun", QXClassIds::Light);
     EXPECT_EQ(JxColorToArgb(sun->GetLightColour()), JxColorToArgb({1.0f, 0.9f, 0.9f, 1.0f}));
     EXPECT_EQ(sun->GetPower(), 1.5f);
+    EXPECT_TRUE(sun->IsShown()) << "hidden lights don't shine";
+    EXPECT_FALSE(Find("Camera01", QXClassIds::TargetCamera)->IsShown());
 }

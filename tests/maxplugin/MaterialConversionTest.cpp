@@ -122,6 +122,7 @@ TEST_F(MaterialConversion, OpacityMapsBecomeAlphaOfTheMaterialsThatHaveThem)
     addMasked("Half masked", leaf, 0.5f);
     addMasked("Masked too", leaf, 1);
     addMasked("Bark", bark, 1);
+    Add("Fence")->SetMap(StandardMap::Opacity, mask);
     exporter->options.exportAlphaMap = true;
     exporter->options.alphaRef = 9;
 
@@ -143,7 +144,9 @@ TEST_F(MaterialConversion, OpacityMapsBecomeAlphaOfTheMaterialsThatHaveThem)
         EXPECT_TRUE(onlyNames || plain == 0xFF00FF00) << "has no opacity map";
         EXPECT_FALSE(FindMaterial("Window")->IsAlphaTestOn());
         EXPECT_EQ(PixelOf(FindMaterial("Bark"), 3, 7), 0x00FF0000u);
-        EXPECT_EQ(file->Count(QXClassIds::Texture), 4) << "the bark is never shown without its mask";
+        EXPECT_EQ(PixelOf(FindMaterial("Fence"), 0, 0), 0xFFFFFFFF) << "shows the material's colour";
+        EXPECT_EQ(PixelOf(FindMaterial("Fence"), 0, 1), 0x00FFFFFFu);
+        EXPECT_EQ(file->Count(QXClassIds::Texture), 5) << "the bark is never shown without its mask";
     }
 }
 
@@ -173,6 +176,32 @@ TEST_F(MaterialConversion, BumpsAndReflectionsAreEffects)
     ASSERT_NE(material->GetTexture(1), nullptr);
     EXPECT_STREQ(material->GetTexture(1)->GetName(), "sky");
     EXPECT_EQ(textOf(material->GetEffectParameter()), "Add;Chrome;NULL");
+}
+
+TEST_F(MaterialConversion, ReflectionsAreAsStrongAsInTheHostAndLeaveGlassClear)
+{
+    BitmapTexture* image = Paint("image.bmp", 4, 4, Color{0, 1, 0});
+    BitmapTexture* sky = Paint("sky.bmp", 4, 4, Color{0, 0, 1});
+    Add("Mirror", image)->SetMap(StandardMap::Reflection, sky);
+    Add("Table", image)->SetMap(StandardMap::Reflection, sky, 0.2f);
+    StandardMaterial* pane = Add("Pane", image);
+    pane->SetMap(StandardMap::Reflection, sky);
+    pane->transparency = 0.7f;
+    Add("Chrome")->SetMap(StandardMap::Reflection, sky);
+    Export();
+
+    const auto reflectionOf = [this](const char* name) {
+        const QXTexture* texture = FindMaterial(name)->GetTexture(1);
+        return texture ? texture->PixelAt(0, 0, 0) : 0;
+    };
+    EXPECT_EQ(reflectionOf("Mirror"), 0xFF0000FF);
+    EXPECT_EQ(reflectionOf("Table"), 0xFF000033);
+    EXPECT_EQ(reflectionOf("Pane"), 0x000000FFu) << "the engine adds the alpha, too";
+    // Only images have effects.
+    const QXMaterial* chrome = FindMaterial("Chrome");
+    EXPECT_EQ(PixelOf(chrome, 0, 0), 0xFF0000FF);
+    EXPECT_EQ(chrome->GetEffect(), QXMaterialEffect::TexGenWithReferential);
+    EXPECT_EQ(chrome->GetTextureBlendMode(), QXTextureBlendMode::Add);
 }
 
 TEST_F(MaterialConversion, LightmapShadersGiveAnImageAndItsLight)

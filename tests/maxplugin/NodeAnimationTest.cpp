@@ -20,14 +20,15 @@ protected:
         return Find<QXObjectAnimation>(node, QXClassIds::ObjectAnimation);
     }
     /// Plays the loaded animation and compares where the entity and the node stand.
-    void ExpectSamePlaces(const char* name, const std::vector<int>& frames)
+    void ExpectSamePlaces(const char* name, const std::vector<float>& frames)
     {
         QXObjectAnimation* animation = AnimationOf(name);
         ASSERT_NE(animation, nullptr);
-        for (const int frame : frames) {
-            animation->ApplyAtTime(static_cast<float>(frame), QXObjectAnimation::Unconditional);
+        for (const float frame : frames) {
+            animation->ApplyAtTime(frame, QXObjectAnimation::Unconditional);
             const JxMat4& world = Find(name)->GetWorldTransform();
-            const JxMat4 expected = Max2Zko::ToEngineMatrix(scene->FindNode(name)->NodeMatrix(Frame(frame)));
+            const auto time = static_cast<TimeValue>(frame * Frame(1));
+            const JxMat4 expected = Max2Zko::ToEngineMatrix(scene->FindNode(name)->NodeMatrix(time));
             for (int row = 0; row < 4; row++)
                 for (int column = 0; column < 3; column++)
                     EXPECT_NEAR(world.m[row][column], expected.m[row][column], 2e-3)
@@ -115,6 +116,47 @@ TEST_F(NodeAnimation, OtherTransformsAreSampled)
         EXPECT_EQ(position->GetKeyCount(), reduce ? 7 : 10);
         ExpectSamePlaces("Sampled", {0, 14, 28, 42, 60});
     }
+}
+
+TEST_F(NodeAnimation, SamplesMissNothingBetweenTheirSteps)
+{
+    const auto add = [&](const char* name, float turnInFrame, Controller* way) {
+        auto* turn = scene->Make<FunctionController>();
+        turn->rotation = [turnInFrame](TimeValue t) {
+            return Quat::FromAngleAxis(turnInFrame * static_cast<float>(t) / Frame(1), {1, 0, 0});
+        };
+        TransformController* transform = Place(*scene, AddShape(name), {});
+        transform->rotationController = turn;
+        transform->positionController = way;
+    };
+    add("Ball", 0.01f,
+        scene->Make<KeyedController>(
+            std::vector<LinearKey<Point3>>{{0, {0, 0, 9}}, {Frame(20), {0, 0, 0}}, {Frame(40), {0, 0, 9}}}));
+    const std::uint32_t step = BezierKeyFlags(TangentType::Step, TangentType::Step);
+    add("Cut", 0.01f,
+        scene->Make<KeyedController>(
+            std::vector<BezierKey<Point3>>{{0, step, {0, 0, 0}}, {Frame(20), step, {99, 0, 0}}}));
+    add("Wheel", Degrees(72), nullptr);
+    exporter->options.samplingStepForKeyFrames = 3;
+    Export();
+    ExpectSamePlaces("Ball", {20});
+    ExpectSamePlaces("Cut", {19, 20});
+    ExpectSamePlaces("Wheel", {1, 2, 4, 59});
+}
+
+TEST_F(NodeAnimation, WhatUndoesAStretchKeepsItsShapeBetweenSamples)
+{
+    Node* body = AddShape("Body");
+    Place(*scene, body, {}, {}, {1, 1, 2});
+    auto* aim = scene->Make<FunctionController>();
+    aim->transform = [](TimeValue t, const Matrix3&) {
+        return Matrix3::Rotation(Quat::FromAngleAxis(static_cast<float>(t) / Frame(30), {1, 0, 0}));
+    };
+    scene->AddNode("Turret", body->object, body)->transform = aim;
+    exporter->options.samplingStepForKeyFrames = 1;
+    Export();
+    // At 45 degrees the axes of the stretch change their order.
+    ExpectSamePlaces("Turret", {0, 22.5f, 23.5f, 24.5f, 47.5f});
 }
 
 TEST_F(NodeAnimation, SingleKeysAreDroppedWhenTheUserAsksForIt)

@@ -36,15 +36,6 @@ struct Course
     }
 };
 
-/// Whether its axes have different lengths, or those of something above it.
-bool IsStretched(const Node* node)
-{
-    if (!node || !node->transform || node->transform->Class() != PositionRotationScaleClass)
-        return false;
-    const Point3& factors = static_cast<const TransformController*>(node->transform)->scale.factors;
-    return std::abs(factors.x) != factors.y || factors.y != factors.z || IsStretched(node->Parent());
-}
-
 /// Makes three faces of each by a point in its middle, as modifiers do that smooth or refine a mesh.
 class Refiner : public Modifier
 {
@@ -88,7 +79,8 @@ class SceneMaker
 {
 public:
     SceneMaker(std::uint32_t seed, SceneKinds& kinds)
-        : made{std::make_unique<Scene>(), {}, false}, dice(seed), kinds(kinds), surfaces(*made.scene, kinds)
+        : made{std::make_unique<Scene>(), {}, false, false}, dice(seed), kinds(kinds),
+          surfaces(*made.scene, kinds)
     {
         Dice first = dice.Fork();
         const int later = first.Number(1, 20);
@@ -186,8 +178,10 @@ void SceneMaker::ChooseOptions(Dice from)
     }
     options.DASIMesh = May(from, "shared meshes", 0.2f);
     options.DASIAnimation = May(from, "shared animations", 0.2f);
-    if (May(from, "characters", 0.15f))
+    if (May(from, "characters", 0.15f)) {
         options.SetMode(ExportMode::Character);
+        made.playsInTurn = options.exportAnimation && May(from, "several animations", 0.5f);
+    }
     options.splitMesh = May(from, "meshes cut by their layers", 0.25f);
     options.DASIMaterial = May(from, "shared materials", 0.2f);
     options.LOD = May(from, "levels of detail", 0.25f);
@@ -227,9 +221,6 @@ void SceneMaker::AddNode(Dice from)
         return;
     }
 
-    const bool isCameraOrLight = kind >= 0.6f && kind < 0.77f;
-    if (isCameraOrLight && IsStretched(parent) && !kinds.Allow("cameras and lights on what is stretched"))
-        parent = nullptr;
     Node* node = scene().AddNode("Dummy " + number, nullptr, parent);
     Stand(*node, from.Fork());
     if (kind < 0.6f) {
@@ -351,6 +342,8 @@ void SceneMaker::Stand(Node& node, Dice from)
     bool isPlain = true;
     if (May(from, "uneven scales", 0.2f)) {
         transform.scale.factors = factors;
+        if (May(from, "slanted scales", 0.3f))
+            transform.scale.orientation = from.Turn();
         isPlain = false;
     }
     if (May(from, "mirrors", 0.1f)) {
@@ -368,14 +361,17 @@ void SceneMaker::Stand(Node& node, Dice from)
     if (May(rotations, "rotation keys", 0.4f) &&
         (isPlain || kinds.Allow("rotation keys of what is stretched or mirrored")))
         transform.rotationController = MakeRotationKeys(rotations.Fork());
-    if (isPlain && May(scales, "scale keys", 0.2f))
+    if (isPlain && May(scales, "scale keys", 0.2f)) {
+        const bool isSlanted = May(scales, "slanted scale keys", 0.2f);
         transform.scaleController = MakeKeys<ScaleValue, Point3>(
             scales.Fork(),
-            [](Dice& d) {
+            [isSlanted](Dice& d) {
                 const float factor = d.Between(0.8f, 2);
-                return ScaleValue{{factor, factor, factor}};
+                return isSlanted ? ScaleValue{{factor, 1, 1}, d.Turn()}
+                                 : ScaleValue{{factor, factor, factor}};
             },
             0.1f);
+    }
 
     const bool isSampled = May(sampled, "sampled controllers", 0.3f);
     if (!isSampled || (!isPlain && !kinds.Allow("sampled controllers of what is stretched or mirrored")))
@@ -412,16 +408,17 @@ const Node* SceneMaker::ChooseOriginal(Dice from)
 HostObject* SceneMaker::MakePatches(Dice from)
 {
     PatchMesh patches;
-    Patch patch;
-    for (int i = 0; i < 4; ++i) {
-        patch.vertices[static_cast<std::size_t>(i)] = i;
-        patches.vertices.push_back(from.Point(4));
+    const int count = from.Number(1, 3);
+    for (int i = 0; i < count; ++i) {
+        Patch& patch = patches.patches.emplace_back();
+        std::iota(patch.vertices.begin(), patch.vertices.end(), 4 * i);
+        std::iota(patch.vectors.begin(), patch.vectors.end(), 8 * i);
+        std::iota(patch.interiors.begin(), patch.interiors.end(), 8 * count + 4 * i);
     }
-    std::iota(patch.vectors.begin(), patch.vectors.end(), 0);
-    std::iota(patch.interiors.begin(), patch.interiors.end(), 8);
-    for (int i = 0; i < 12; ++i)
+    for (int i = 0; i < 4 * count; ++i)
+        patches.vertices.push_back(from.Point(4));
+    for (int i = 0; i < 12 * count; ++i)
         patches.vectors.push_back(from.Point(4));
-    patches.patches.push_back(patch);
     patches.BuildEdges();
     surfaces.Paint(patches, from.Fork());
     auto* object = scene().Make<PatchObject>(std::move(patches));
@@ -454,7 +451,7 @@ HostObject* SceneMaker::MakeGeometry(Node& node, Dice from)
         return original->object;
     }
 
-    if (May(from, "patches", 0.1f))
+    if (May(from, "patches", 0.15f))
         return MakePatches(from.Fork());
 
     surfaces.Paint(mesh, node, from.Fork());

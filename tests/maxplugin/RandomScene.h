@@ -31,6 +31,7 @@ struct RandomScene
     std::unique_ptr<Scene> scene; ///< all nodes have names of their own
     ExportOptions options;
     bool onlySelected = false;
+    bool playsInTurn = false; ///< a character, with another animation
 };
 
 /// A few nodes of all sorts that hang on each other, move and deform, and options to export them with.

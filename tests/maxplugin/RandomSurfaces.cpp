@@ -15,7 +15,7 @@ Material* RandomSurfaces::MakeMaterial(Dice from)
         Material* rendered =
             isNested ? MakeGroup(MultiMaterialClass, parts.Fork()) : MakeStandard(parts.Fork(), false);
         StandardMaterial* baked = MakeStandard(parts.Fork(), false);
-        if (May(parts, "baked light", 0.3f)) {
+        if (May(parts, "baked light", 0.5f)) {
             baked->SetMap(StandardMap::Diffuse, nullptr);
             baked->SetMap(StandardMap::SelfIllumination, MakeImage(parts.Fork(), parts.Number(2, 3)));
         }
