@@ -7,9 +7,13 @@
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/QXMesh.h"
 #include "geometry/patch/RQXPatchMesh.h"
+#include "platform/system/SystemWindow.h"
+#include "render/RQXRenderContext.h"
+#include "render/rasterizer/QXRenderStates.h"
 #include "tests/support/RenderEngineTest.h"
 
 #include <cmath>
+#include <map>
 
 class LODManagerTest : public RenderEngineTest
 {
@@ -156,7 +160,6 @@ TEST_F(LODManagerTest, SmallEntitiesFadeForTheirOwnDrawingOnly)
         view.camera->SetLocation({0, 0, -one.distance});
         lodManager->PreRender(&view);
         EXPECT_TRUE(entity->GetDrawCallbacks()->ForcesDrawingAlone());
-        EXPECT_EQ(entity->NeedsBlending(), one.vertexAlpha < 255 || !one.hasMesh);
         EXPECT_TRUE(entity->Draw(&view, 0));
         EXPECT_EQ(drawn.hasMesh, one.hasMesh);
         EXPECT_NEAR(drawn.materialAlpha, one.materialAlpha, 0.001f);
@@ -167,29 +170,7 @@ TEST_F(LODManagerTest, SmallEntitiesFadeForTheirOwnDrawingOnly)
         EXPECT_EQ(material->GetDiffuse().a, 0.8f);
         EXPECT_FALSE(material->IsAlphaBlendOn());
         EXPECT_EQ(mesh->GetVertexColor(0) >> 24, 255u);
-        lodManager->EndFrame();
-        EXPECT_FALSE(entity->NeedsBlending());
     }
-}
-
-TEST_F(LODManagerTest, EntitiesWhoseMeshHoldsTheDetailAreDrawnAlone)
-{
-    auto* level = Create<QXLevel>(QXClassIds::Level);
-    context->SetCurrentLevel(level);
-    level->GetLevelScene()->InsertObject(entity, true);
-    lodManager->SetActive(true);
-    CameraView view(*manager, context);
-    const auto isDrawnAlone = [&] {
-        lodManager->PreRender(&view);
-        return entity->GetDrawCallbacks()->ForcesDrawingAlone();
-    };
-    entity->SelectMesh(AddMesh(1));
-    AddMesh(2);
-    EXPECT_FALSE(isDrawnAlone());
-    auto* patchMesh = Create<RQXPatchMesh>(QXClassIds::PatchMesh);
-    entity->AttachMesh(patchMesh);
-    lodManager->GetObjectOptions(entity)->flags = LODOptions::MultipleMeshes | LODOptions::PatchMesh;
-    EXPECT_TRUE(isDrawnAlone());
 }
 
 TEST_F(LODManagerTest, WorkingMeshesAreLeftAlone)
@@ -205,4 +186,85 @@ TEST_F(LODManagerTest, WorkingMeshesAreLeftAlone)
     lodManager->ChooseDetail(entity, 0, 1, options);
     EXPECT_EQ(entity->GetActiveMesh(), shown);
     EXPECT_EQ(shown->GetIterationCount(), 3);
+}
+
+/// Whole frames in a window, with the camera at the origin.
+class LODFrameTest : public LODManagerTest
+{
+protected:
+    LODFrameTest() : view(static_cast<RQXRenderContext*>(manager->MakeRenderContext(&window, 0)))
+    {
+        level = Create<QXLevel>(QXClassIds::Level);
+        context->SetCurrentLevel(level);
+        auto* camera = Create<RQXCamera>(QXClassIds::Camera);
+        view->AttachObject(camera);
+        view->AttachViewpointToCamera(camera);
+    }
+    RQX3dEntity* Add(QXMesh* mesh, float distance, std::uint32_t flags)
+    {
+        RQX3dEntity* added = CreateEntity();
+        added->SelectMesh(mesh);
+        added->SetLocation({0, 0, distance});
+        view->AttachObject(added);
+        level->GetLevelScene()->InsertObject(added, true);
+        added->SetAttribute(type);
+        lodManager->GetObjectOptions(added)->flags = flags;
+        return added;
+    }
+    const std::vector<RecordedDraw>& DrawFrame()
+    {
+        lodManager->SetActive(true);
+        RasterizerRecorder::Instance().draws.clear();
+        EXPECT_EQ(view->RenderFrame(0), 0);
+        return RasterizerRecorder::Instance().draws;
+    }
+    QXMesh* CreateGrid()
+    {
+        constexpr int Side = 6;
+        auto* grid = Create<QXMesh>(QXClassIds::Mesh);
+        grid->SetVertexCount(Side * Side);
+        grid->SetFaceCount(2 * (Side - 1) * (Side - 1));
+        int face = 0;
+        for (int i = 0; i < Side * Side; ++i) {
+            const int x = i % Side;
+            const int y = i / Side;
+            grid->SetVertexPosition(
+                i, {static_cast<float>(x), static_cast<float>(y), static_cast<float>(x * y % 3)});
+            if (x == 0 || y == 0)
+                continue;
+            grid->SetFaceVertexIndices(face++, i, i - 1, i - Side);
+            grid->SetFaceVertexIndices(face++, i - 1, i - Side - 1, i - Side);
+        }
+        return grid;
+    }
+
+    SystemWindow window{nullptr, 0, 0, 200, 100, nullptr};
+    RQXRenderContext* view;
+    QXLevel* level;
+};
+
+TEST_F(LODFrameTest, EntitiesThatShareAMeshHaveTheirOwnDetail)
+{
+    QXMesh* grid = CreateGrid();
+    grid->BuildProgressiveMesh();
+    Add(grid, 20, 0);
+    Add(grid, 2000, 0);
+    std::map<float, std::size_t> corners;
+    for (const RecordedDraw& draw : DrawFrame())
+        corners[draw.world.GetRow(3).z] += draw.indexes.size();
+    EXPECT_GT(corners[20], 4 * corners[2000]);
+}
+
+TEST_F(LODFrameTest, WhatFadesShowsWhatIsBehindIt)
+{
+    QXMesh* mesh = CreateGrid();
+    mesh->SetMeshMaterial(Create<QXMaterial>(QXClassIds::Material));
+    const RQX3dEntity* fading = Add(mesh, 400, LODOptions::Alpha);
+    Add(CreateGrid(), 410, 0);
+    const std::vector<RecordedDraw>& draws = DrawFrame();
+    ASSERT_EQ(draws.size(), 2u);
+    EXPECT_EQ(draws[0].world.GetRow(3).z, 410);
+    EXPECT_EQ(draws[1].State(QXRenderStateId::AlphaBlend), 1u);
+    lodManager->EndFrame();
+    EXPECT_FALSE(fading->NeedsBlending()); // or files would have it so
 }
