@@ -72,8 +72,7 @@ JxBox ReadBox(const QXBehavior& behavior, QXMesh& mesh)
     const JxBox noted = ReadLocal(behavior, BoxLocal, JxBox{});
     // A behaviour that acts on others was attached to its owner, which may have another mesh or none.
     const bool isOwn = behavior.FindOwnerObject() == FindTargetEntity(behavior);
-    EnsureVertices(mesh);
-    return isOwn && noted.IsValid() && noted.max != noted.min ? noted : mesh.GetLocalBox();
+    return isOwn && noted.IsValid() && noted.max != noted.min ? noted : MeasureMesh(mesh);
 }
 
 float ExtentAlong(const JxBox& box, int axis)

@@ -15,8 +15,7 @@ constexpr int BoxLocal = 1;
 
 void NoteBox(const QXBehavior& behavior, QXMesh& mesh)
 {
-    EnsureVertices(mesh);
-    WriteValue(behavior.FetchLocalParam(BoxLocal), mesh.GetLocalBox());
+    WriteValue(behavior.FetchLocalParam(BoxLocal), MeasureMesh(mesh));
 }
 
 /// The colours that a prelit mesh has, which are no part of its shape.
@@ -56,6 +55,17 @@ private:
     JxArray<Colors> colors;
 };
 } // namespace
+
+JxBox MeasureMesh(QXMesh& mesh)
+{
+    EnsureVertices(mesh);
+    mesh.GetDeformPositions(); // without expression
+    const QXVertexArray<JxVec3> positions = mesh.GetPositionArray();
+    JxBox box;
+    for (int i = 0; i < mesh.GetVertexCount(); ++i)
+        box.GrowToPoint(positions[i]);
+    return box;
+}
 
 bool HoldsPositions(const QXBehavior& behavior)
 {

@@ -171,7 +171,10 @@ TEST_F(MeshBehaviorsTest, MeshesAreDeformedAlongAnAxis)
         ExpectAt(mesh, 0, one.expected);
     }
 
-    // The ends of a tube keep their width, wherever it stands.
+    // The ends of a tube keep their width, wherever it stands and whatever shapes it can take.
+    QXBlendShapeData shapes;
+    shapes.targets.Resize(1);
+    shapes.targets[0].deltas.PushBack({1, {90, 90, 90}, {}});
     for (int axis = 0; axis < 3; ++axis) {
         JxVec3 points[3];
         for (int i = 0; i < 3; ++i) {
@@ -180,6 +183,9 @@ TEST_F(MeshBehaviorsTest, MeshesAreDeformedAlongAnAxis)
         }
         QXMesh* tube = AddMesh("tube", {points[0], points[1], points[2]});
         entity->SelectMesh(tube);
+        shapes.baseVertices.Clear();
+        shapes.baseVertices.PushBack({1, points[1], {}});
+        tube->SetBlendShapes(shapes);
         const char* const names[] = {"1,0,0", "0,1,0", "0,0,1"};
         EXPECT_EQ(RunNew("Stretch", entity, {"1", "0", names[axis]}), 0);
         for (int i = 0; i < 3; ++i) {
