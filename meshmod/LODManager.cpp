@@ -143,8 +143,6 @@ QXResult LODManager::OnPause()
 
 QXResult LODManager::OnResume()
 {
-    if (const QXRenderContext* renderContext = GetContext()->GetMainRenderContext())
-        projectionFactor = ComputeProjectionFactor(renderContext);
     globalFactor = 1.0f;
     buildNormals = false;
     active = false;
@@ -178,7 +176,6 @@ QXResult LODManager::PreRender(QXRenderContext* renderContext)
         GetContext()->GetAttributeManager()->GetObjectsWithAttribute(attributeType);
     if (!active || objects.IsEmpty())
         return QXResults::Ok;
-    projectionFactor = ComputeProjectionFactor(renderContext);
     for (QXBeObject* object : objects) {
         const LODOptions* options = GetObjectOptions(object);
         if (!options)
@@ -242,7 +239,7 @@ float LODManager::GetScreenPart(const QXRenderContext& renderContext, RQX3dEntit
     const float depth = JxDotVec3(view.GetRow(2), world.GetRow(3) - view.GetRow(3));
     if (depth == 0.0f)
         return std::numeric_limits<float>::max();
-    return squaredSize / (depth * depth) * projectionFactor;
+    return squaredSize / (depth * depth) * ComputeProjectionFactor(&renderContext);
 }
 
 void LODManager::LODChooseBeforeDraw(QXRenderContext* renderContext, RQXRenderObject* object,

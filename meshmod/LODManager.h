@@ -76,7 +76,6 @@ private:
     void EndFade(QXMesh& mesh);
 
     int attributeType = -1;
-    float projectionFactor = 1.0f;
     bool active = false;
     JxArray<QXObjectId> blendedEntities; ///< drawn as such for this frame, since they fade
 
