@@ -50,7 +50,7 @@ void RQXMaterial::DropPendingDeletions()
     QXMaterial::DropPendingDeletions();
     for (QXTexture*& texture : textures)
         if (texture != nullptr && texture->IsMarkedForDeletion())
-            texture = nullptr;
+            Set<QXTexture*>(texture, nullptr); // meshes choose their texture stages anew
     const auto isGoing = [](const QXParameter* parameter) {
         return parameter != nullptr && parameter->IsMarkedForDeletion();
     };

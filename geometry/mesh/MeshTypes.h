@@ -79,6 +79,9 @@ struct QXChannelFlags
         OwnFaces = 0x20000000,
         DrawsGroups = 0x40000000, ///< from the buffers of the mesh's materials
         ListedGroups = 0x80000000,
+
+        /// What the last drawing left. QXMeshChannel keeps it in members of its own.
+        OfDrawing = TextureStage | LastPass | BufferCurrent | DrawsGroups,
     };
 };
 

@@ -43,6 +43,19 @@ const float* QXMeshChannel::ElementAt(int vertex) const
     return const_cast<QXMeshChannel*>(this)->ElementAt(vertex);
 }
 
+std::uint32_t QXMeshChannel::GetFlagWord() const
+{
+    const auto bit = [](bool on, std::uint32_t flag) { return on ? flag : 0; };
+    return flags | bit(isTextureStage, Flags::TextureStage) | bit(isLastPass, Flags::LastPass) |
+           bit(drawsGroups, Flags::DrawsGroups) | bit(isBufferCurrent, Flags::BufferCurrent);
+}
+
+void QXMeshChannel::SetFlagWord(std::uint32_t word)
+{
+    flags = word & ~Flags::OfDrawing;
+    isBufferCurrent = false;
+}
+
 void QXMeshChannel::FitData(int meshVertexCount)
 {
     const bool needed = !HasFlags(Flags::BaseUVs) && meshVertexCount > 0;
@@ -70,6 +83,7 @@ bool QXMeshChannel::HasOwnTriangles() const
 
 void QXMeshChannel::ClearIndexLists()
 {
+    isBufferCurrent = false;
     extraIndexLists.Free();
     indexList.indices.Free();
     indexList.vertexTable.Free();
@@ -106,7 +120,7 @@ void QXMeshChannel::BuildIndexLists(const std::uint32_t* triangles, int indexCou
 
 void QXMeshChannel::SetFaces(const std::uint32_t* triangles, int indexCount, int meshVertexCount)
 {
-    ChangeFlags(Flags::OwnFaces, Flags::BufferCurrent);
+    ChangeFlags(Flags::OwnFaces, 0);
     BuildIndexLists(triangles, indexCount, meshVertexCount, true);
 }
 

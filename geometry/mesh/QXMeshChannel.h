@@ -38,6 +38,11 @@ public:
     void ChangeFlags(std::uint32_t set, std::uint32_t clear) { flags = (flags & ~clear) | set; }
     void SwitchFlag(std::uint32_t bit, bool on) { ChangeFlags(on ? bit : 0, bit); }
 
+    /// The flags as callers and files see them, with those of the last drawing. Whoever sets the word can't
+    /// change the latter.
+    std::uint32_t GetFlagWord() const;
+    void SetFlagWord(std::uint32_t word);
+
     /// Floats in the data of one vertex, from 1 to 4.
     int ElementFloats() const { return dataType == QXChannelDataType::UV ? 2 : dataType; }
     /// The data of one vertex; null when the channel has none.
@@ -83,8 +88,8 @@ public:
     /// Whether the channel is drawn over the materials, in a pass of its own.
     bool IsPass() const
     {
-        return HasFlags(QXChannelFlags::Active) && !HasFlags(QXChannelFlags::TextureStage) &&
-               material != nullptr && indexList.vertexCount != 0;
+        return HasFlags(QXChannelFlags::Active) && !isTextureStage && material != nullptr &&
+               indexList.vertexCount != 0;
     }
     /// Draws the triangles with the present states.
     void Draw(QXRasterizerContext& target, RQXMesh& mesh) const;
@@ -99,10 +104,17 @@ public:
     QXShaderData* shaderData = nullptr; ///< borrowed
     std::uint32_t sourceBlend = QXBlendFactor::Zero;
     std::uint32_t destBlend = QXBlendFactor::SourceColor;
-    std::uint32_t flags = QXChannelFlags::Active;
+    std::uint32_t flags = QXChannelFlags::Active; ///< without QXChannelFlags::OfDrawing
     QXChannelIndexList indexList;
     JxArray<QXChannelIndexList> extraIndexLists; ///< for more vertices than one list can count
-    QXVertexFormat vertexFormat = 0;             ///< worked out when the mesh is drawn
+
+    // Worked out when the mesh is drawn
+    QXVertexFormat vertexFormat = 0;
+    bool isTextureStage = false; ///< drawn together with the mesh's materials
+    bool isLastPass = false;
+    bool drawsGroups = false;     ///< from the buffers of the mesh's materials
+    bool isBufferCurrent = false; ///< its own for a pass, those of the mesh for a texture stage
+
     int dataType = QXChannelDataType::UV;
 
 private:

@@ -121,8 +121,9 @@ QXResult RQXMesh::RemapReferences(QXDependencyContext& walk)
 
 void RQXMesh::DropPendingDeletions()
 {
+    // Several groups may go at once.
     for (int i = groups.Count() - 1; i > 0; --i)
-        if (groups[i]->material->IsMarkedForDeletion())
+        if (i < groups.Count() && groups[i]->material->IsMarkedForDeletion())
             ReplaceMaterial(groups[i]->material, nullptr, false);
     RemoveDyingChannels();
 }
@@ -199,6 +200,10 @@ void RQXMesh::InvalidateRenderData()
 
 void RQXMesh::SetMeshFlags(std::uint32_t flags)
 {
+    // What is up to date only the mesh knows. Callers can ask for it anew, but not say that it is there.
+    constexpr std::uint32_t own =
+        Flags::BoundsValid | Flags::GroupsBuilt | Flags::FaceNormalsValid | Flags::TransparencyKnown;
+    flags &= meshFlags | ~own;
     const std::uint32_t changed = meshFlags ^ flags;
     if ((changed & Flags::KeepsTangents) != 0) {
         if ((flags & Flags::KeepsTangents) != 0) {

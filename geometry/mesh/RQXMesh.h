@@ -328,6 +328,7 @@ protected:
     int AppendChannel(QXMaterial* material, int dataType, bool copyBaseUVs = false);
     void RemoveAllChannels();
     /// Makes a channel without triangles of its own fit the present faces and materials.
+    void DrawAllFaces(QXMeshChannel& channel, bool force);
     void UpdateChannelTriangles(QXMeshChannel& channel);
 
     // Tangents and blend shapes
@@ -521,6 +522,7 @@ private:
     void LoadChannels(QXChunk& chunk);
     void LoadWeights(QXChunk& chunk);
     void FindHistory(QXChunk& chunk);
+    void EmptyWhatLacks(QXChunk& state);
     void TakeVertices(const RQXMesh& state, std::uint32_t blockFlags);
     void ResetShapes(QXChunk& chunk);
     static QXBlendShapeData FetchBlendShapes(QXChunk& chunk);

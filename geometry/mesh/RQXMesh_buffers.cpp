@@ -178,21 +178,20 @@ bool RQXMesh::UpdateChannelBuffers(QXRasterizerContext& target, QXMeshChannel& c
 {
     const bool drawsGroups = channel.CanDrawGroups() && (!channel.HasFlags(ChannelFlags::OwnFaces) ||
                                                          channel.HasFlags(ChannelFlags::ListedGroups));
-    channel.SwitchFlag(ChannelFlags::DrawsGroups, drawsGroups);
+    channel.drawsGroups = drawsGroups;
     if (drawsGroups) {
         channel.ForEachList([&](const QXChannelIndexList& list) {
             if (target.SharedVertexBufferDescAt(list.vertexBuffer) != nullptr)
                 target.DeleteObject(list.vertexBuffer, Kind::SharedVertexBuffer);
         });
-        channel.ChangeFlags(0, ChannelFlags::BufferCurrent);
+        channel.isBufferCurrent = false;
         return false;
     }
 
     const bool hasColors =
         (channel.vertexFormat & (QXVertexFormatBits::Diffuse | QXVertexFormatBits::Specular)) != 0;
     const bool hasNormals = (channel.vertexFormat & QXVertexFormatBits::Normal) != 0;
-    const bool isStale = !channel.HasFlags(ChannelFlags::BufferCurrent) ||
-                         HasMeshFlag(Flags::PositionsChanged) ||
+    const bool isStale = !channel.isBufferCurrent || HasMeshFlag(Flags::PositionsChanged) ||
                          (hasColors && HasMeshFlag(Flags::ColorsChanged)) ||
                          (hasNormals && HasMeshFlag(Flags::NormalsChanged)) ||
                          (channel.data.IsEmpty() && HasMeshFlag(Flags::UVsChanged));
@@ -215,6 +214,6 @@ bool RQXMesh::UpdateChannelBuffers(QXRasterizerContext& target, QXMeshChannel& c
                          list.vertexCount, influenceCount);
         filled = true;
     });
-    channel.ChangeFlags(ChannelFlags::BufferCurrent, 0);
+    channel.isBufferCurrent = true;
     return filled;
 }

@@ -171,7 +171,7 @@ bool RQXMesh::IsChannelLit(int index) const
 std::uint32_t RQXMesh::GetChannelFlags(int index) const
 {
     const QXMeshChannel* const channel = ChannelAt(index);
-    return channel != nullptr ? channel->flags : 0;
+    return channel != nullptr ? channel->GetFlagWord() : 0;
 }
 
 void RQXMesh::SetChannelFlags(int index, std::uint32_t flags)
@@ -181,7 +181,7 @@ void RQXMesh::SetChannelFlags(int index, std::uint32_t flags)
         return;
     constexpr std::uint32_t partial = Flags::OwnFaces | Flags::ListedGroups;
     const bool becomesWhole = (channel->flags & partial) != 0 && (flags & partial) == 0;
-    channel->flags = flags;
+    channel->SetFlagWord(flags);
     channel->FitData(vertices.Count());
     channel->FitColors(vertices.Count());
     Touch();
@@ -259,12 +259,11 @@ void RQXMesh::SetChannelDataType(int index, int dataType, bool force)
         channel->ChangeFlags(Flags::NotLit, Flags::BaseUVs);
         channel->destBlend = QXBlendFactor::Zero;
     }
-    channel->ChangeFlags(0, Flags::BufferCurrent);
     channel->data.Free();
     channel->colors.Free();
     channel->FitData(vertices.Count());
     channel->FitColors(vertices.Count());
-    channel->BuildIndexLists(faceIndices.begin(), faceIndices.Count(), vertices.Count(), false);
+    DrawAllFaces(*channel, false);
 }
 
 void RQXMesh::SetChannelVertexData(int vertex, int channel, const float* values)
@@ -283,6 +282,14 @@ void RQXMesh::GetChannelVertexData(int vertex, int channel, float* values) const
 
 // Triangles
 
+/// Those of the present level, which are found before the next drawing.
+void RQXMesh::DrawAllFaces(QXMeshChannel& channel, bool force)
+{
+    channel.BuildIndexLists(faceIndices.begin(), faceIndices.Count(), vertices.Count(), force);
+    if (progressive != nullptr)
+        RemoveObjectFlags(QXObjectFlags::UpToDate);
+}
+
 void RQXMesh::UpdateChannelTriangles(QXMeshChannel& channel)
 {
     if (channel.HasOwnTriangles())
@@ -292,7 +299,7 @@ void RQXMesh::UpdateChannelTriangles(QXMeshChannel& channel)
         return channel.ClearIndexLists();
     }
     if (!channel.HasFlags(Flags::ListedGroups) || channel.materials.IsEmpty()) {
-        channel.BuildIndexLists(faceIndices.begin(), faceIndices.Count(), vertices.Count(), false);
+        DrawAllFaces(channel, false);
         return;
     }
     channel.ClearIndexLists();
@@ -315,9 +322,11 @@ bool RQXMesh::SetChannelFaces(int index, int indexCount, const std::uint32_t* in
         faces.Count() < QXMeshChannel::MaxSharedVertices) {
         channel->ClearIndexLists();
         channel->indexList.vertexCount = vertices.Count();
+        if (progressive != nullptr)
+            RemoveObjectFlags(QXObjectFlags::UpToDate);
     } else if (indexCount == 0 || indices == nullptr) {
-        channel->ChangeFlags(0, Flags::OwnFaces | Flags::BufferCurrent);
-        channel->BuildIndexLists(faceIndices.begin(), faceIndices.Count(), vertices.Count(), true);
+        channel->ChangeFlags(0, Flags::OwnFaces);
+        DrawAllFaces(*channel, true);
     } else {
         channel->SetFaces(indices, indexCount, vertices.Count());
     }

@@ -110,7 +110,7 @@ void RQXMesh::RearrangeVertices(const QXVertexSplitMap& map, const JxArray<std::
         Rearrange(channel.data, map, channel.ElementFloats());
         channel.FitData(vertices.Count());
         Rearrange(channel.colors, map);
-        channel.ChangeFlags(0, QXChannelFlags::BufferCurrent);
+        channel.isBufferCurrent = false;
         // Without triangles of its own it draws from all vertices.
         if (channel.indexList.indices.IsEmpty() && channel.indexList.vertexCount != 0 &&
             channel.materials.IsEmpty())

@@ -76,12 +76,12 @@ void QXMaterialGroup::DrawAll(QXRasterizerContext& target)
 void QXMeshChannel::Draw(QXRasterizerContext& target, RQXMesh& mesh) const
 {
     const auto& groups = mesh.GetGroups();
-    if (HasFlags(QXChannelFlags::DrawsGroups | QXChannelFlags::ListedGroups) && !materials.IsEmpty()) {
+    if (drawsGroups && HasFlags(QXChannelFlags::ListedGroups) && !materials.IsEmpty()) {
         for (const int index : materials)
             groups[index + 1]->DrawAll(target);
         return;
     }
-    if (HasFlags(QXChannelFlags::DrawsGroups)) {
+    if (drawsGroups) {
         for (const std::unique_ptr<QXMaterialGroup>& group : groups)
             group->DrawAll(target);
         return;
@@ -259,7 +259,7 @@ void RQXMesh::SetUpStages(const DrawJob& job) const
     int stage = 0;
     for (const int index : stageChannels) {
         const QXMeshChannel& channel = channels[index];
-        if (!channel.HasFlags(QXChannelFlags::TextureStage))
+        if (!channel.isTextureStage)
             continue;
         ++stage;
         job.target.WriteTextureStageState(stage, QXTextureStageState::StageBlend,

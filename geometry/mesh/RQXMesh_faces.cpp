@@ -156,17 +156,24 @@ void RQXMesh::SetFacesMaterial(const int* list, int count, QXMaterial* material)
 
 void RQXMesh::ReplaceMaterial(QXMaterial* oldMaterial, QXMaterial* newMaterial, bool merge)
 {
-    const int oldGroup = FindMaterialGroup(oldMaterial);
-    if (oldMaterial == newMaterial || oldGroup < 0)
+    if (oldMaterial == newMaterial)
         return;
-    if (oldMaterial != nullptr && newMaterial != nullptr && (!merge || FindMaterialGroup(newMaterial) < 0)) {
-        groups[oldGroup]->material = newMaterial;
-        Touch();
-        return;
+    const bool keepsGroup =
+        oldMaterial != nullptr && newMaterial != nullptr && (!merge || FindMaterialGroup(newMaterial) < 0);
+    // Materials that became one have several groups.
+    for (int i = groups.Count() - 1; i >= 0; --i) {
+        if (groups[i]->material != oldMaterial)
+            continue;
+        if (keepsGroup) {
+            groups[i]->material = newMaterial;
+            meshFlags &= ~Flags::TransparencyKnown;
+            Touch();
+            continue;
+        }
+        MoveFaces(i, FindOrAddGroup(newMaterial));
+        if (newMaterial == nullptr)
+            RemoveGroup(i);
     }
-    MoveFaces(oldGroup, FindOrAddGroup(newMaterial));
-    if (newMaterial == nullptr)
-        RemoveGroup(oldGroup);
 }
 
 void RQXMesh::SetMeshMaterial(QXMaterial* material)

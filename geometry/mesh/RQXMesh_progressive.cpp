@@ -283,8 +283,7 @@ void RQXMesh::BlendLevels(JxArray<std::uint32_t>& indices)
         FindLevelBlend(progressive->renderedVertexCount, progressive->geomorphSteps, vertices.Count());
     CollectLevelFaces(indices, blend.high);
     JxArray<QXMeshVertex>& morphed = progressive->morphedVertices;
-    if (morphed.Count() < vertices.Count())
-        morphed.Resize(vertices.Count());
+    morphed = vertices; // lines and triangles of channels may use any of them
     JxBitSet blended;
     for (const std::uint32_t vertex : indices) {
         if (blended.TestBit(vertex))

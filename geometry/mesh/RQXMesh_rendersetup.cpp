@@ -83,9 +83,8 @@ void RQXMesh::UpdateRenderSetup(QXRenderContext& view, QXRasterizerContext& targ
     if (!IsRenderSetupCurrent(view, target))
         FindRenderSetup(view, target);
     for (const int index : stageChannels) {
-        if (channels[index].HasFlags(ChannelFlags::BufferCurrent))
+        if (std::exchange(channels[index].isBufferCurrent, true))
             continue;
-        channels[index].ChangeFlags(ChannelFlags::BufferCurrent, 0);
         RefillBuffers();
     }
 }
@@ -208,8 +207,8 @@ void RQXMesh::AssignChannels(QXRenderContext& view, QXRasterizerContext& target,
     QXMeshChannel* lastPass = nullptr;
     for (int i = 0; i < channels.Count(); ++i) {
         QXMeshChannel& channel = channels[i];
-        const bool wasStage = channel.HasFlags(ChannelFlags::TextureStage);
-        channel.ChangeFlags(0, ChannelFlags::TextureStage | ChannelFlags::LastPass);
+        const bool wasStage = std::exchange(channel.isTextureStage, false);
+        channel.isLastPass = false;
         channel.SwitchFlag(ChannelFlags::FollowsFog,
                            QXClassifyBlendForFog(channel.sourceBlend, channel.destBlend) !=
                                QXFogBlending::WithoutFog);
@@ -222,7 +221,7 @@ void RQXMesh::AssignChannels(QXRenderContext& view, QXRasterizerContext& target,
         if (isDrawn && lastPass == nullptr && stage <= maxStages && SuitsTextureStage(channel) &&
             target.WriteTextureStageState(stage, QXTextureStageState::StageBlend,
                                           channel.sourceBlend << 4 | channel.destBlend)) {
-            channel.ChangeFlags(ChannelFlags::TextureStage, 0);
+            channel.isTextureStage = true;
             channel.material->ApplyToContext(&view, false, stage);
             target.WriteTextureStageState(stage, QXTextureStageState::CoordinateIndex, stage + tangentSets);
             stageChannels.PushBack(i);
@@ -230,12 +229,12 @@ void RQXMesh::AssignChannels(QXRenderContext& view, QXRasterizerContext& target,
             lastPass = &channel;
         }
         // The flag speaks of the channel's own buffers for a pass, else of those of the mesh.
-        if (!isDrawn || wasStage != channel.HasFlags(ChannelFlags::TextureStage))
-            channel.ChangeFlags(0, ChannelFlags::BufferCurrent);
+        if (!isDrawn || wasStage != channel.isTextureStage)
+            channel.isBufferCurrent = false;
     }
     hasChannelPasses = lastPass != nullptr;
     if (lastPass != nullptr)
-        lastPass->ChangeFlags(ChannelFlags::LastPass, 0);
+        lastPass->isLastPass = true;
 }
 
 /// A vertex has no room for more channels than the sets that are left.

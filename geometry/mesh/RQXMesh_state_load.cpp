@@ -19,11 +19,13 @@ namespace {
 constexpr std::uint32_t LoadedMeshFlags = 0x1FFBE39A;
 
 /// Vertices and weights that share all their values take no words, so nothing in the chunk speaks for their
-/// number. A mesh needs about as many words for the faces that use them.
-bool IsPlausibleCount(const QXChunk& chunk, int count)
+/// number. A mesh needs about as many words for the faces that use them, and an earlier state of it may have
+/// as many as it has now.
+bool IsPlausibleCount(const QXChunk& chunk, int count, int presentCount)
 {
     constexpr int alwaysPlausible = 0x10000;
-    return count >= 0 && count <= std::max(alwaysPlausible, chunk.PayloadSize());
+    constexpr int wordSize = 4;
+    return count >= 0 && count <= std::max({alwaysPlausible, chunk.PayloadSize() / wordSize, presentCount});
 }
 
 /// A block as a list of values.
@@ -105,6 +107,13 @@ private:
     const std::uint32_t* next;
 };
 
+/// States leave out what is empty. Those that were asked for all have the sections of groups and of shapes in
+/// any case.
+bool IsWholeState(QXChunk& chunk)
+{
+    return chunk.FindSection(Sections::Groups) && chunk.FindSection(Sections::BlendShapes);
+}
+
 } // namespace
 
 QXResult RQXMesh::LoadState(QXChunk* chunk, QXSceneFile* file)
@@ -124,6 +133,8 @@ QXResult RQXMesh::LoadState(QXChunk* chunk, QXSceneFile* file)
     if (chunk->FindSection(Sections::Flags))
         SetMeshFlags(chunk->FetchDword() & LoadedMeshFlags);
     if (!IsMadeOfPatches()) {
+        if (file == nullptr && IsWholeState(*chunk))
+            EmptyWhatLacks(*chunk);
         if (chunk->ObjectVersion() >= FirstGroupedVersion)
             LoadGeometry(*chunk);
         else
@@ -148,6 +159,21 @@ QXResult RQXMesh::LoadState(QXChunk* chunk, QXSceneFile* file)
     return chunk->LoadResult();
 }
 
+void RQXMesh::EmptyWhatLacks(QXChunk& state)
+{
+    const auto lacks = [&state](std::uint32_t section, std::uint32_t wideSection) {
+        return !state.FindSection(section) && !state.FindSection(wideSection);
+    };
+    if (lacks(Sections::Weights, Sections::Weights))
+        SetVertexWeightCount(0);
+    if (lacks(Sections::Lines, Sections::WideLines))
+        SetLineCount(0);
+    if (lacks(Sections::Faces, Sections::WideFaces))
+        SetFaceCount(0);
+    if (lacks(Sections::Vertices, Sections::Vertices))
+        SetVertexCount(0);
+}
+
 /// Levels out of a file don't know the order from before them. Those of the state itself have the same one,
 /// unless the mesh has changed in between.
 void RQXMesh::FindHistory(QXChunk& chunk)
@@ -156,6 +182,7 @@ void RQXMesh::FindHistory(QXChunk& chunk)
         chunk.ObjectVersion() < FirstGroupedVersion)
         return;
     RQXMesh state(nullptr);
+    state.SetVertexCount(vertices.Count());
     state.LoadVertexSection(chunk);
     state.LoadFaces(chunk, {});
     state.LoadLines(chunk);
@@ -231,10 +258,11 @@ std::uint32_t RQXMesh::LoadVertexBlock(QXChunk& chunk, const VertexBlockLayout& 
     std::int64_t words = layout.headWords;
     words += hasPositions ? std::int64_t{3} * count : 0;
     if (layout.hasColors)
-        words += (has(BlockFlags::OneDiffuse) ? 1 : count) + (has(BlockFlags::OneSpecular) ? 1 : count);
+        words += std::int64_t{has(BlockFlags::OneDiffuse) ? 1 : count} +
+                 (has(BlockFlags::OneSpecular) ? 1 : count);
     words += hasNormals ? std::int64_t{3} * count : 0;
     words += has(BlockFlags::OneUV) ? 2 : std::int64_t{2} * count;
-    if (!IsPlausibleCount(chunk, count) || words > chunk.WordsLeft()) {
+    if (!IsPlausibleCount(chunk, count, vertices.Count()) || words > chunk.WordsLeft()) {
         chunk.MarkDamaged();
         SetVertexCount(0);
         return 0;
@@ -275,6 +303,7 @@ QXResult RQXMesh::LoadVertices(QXChunk* chunk)
     chunk->BeginReading();
     FindHistory(*chunk);
     RQXMesh state(nullptr);
+    state.SetVertexCount(vertices.Count());
     const std::uint32_t blockFlags = state.LoadVertexSection(*chunk);
     if (chunk->IsDamaged())
         return chunk->LoadResult();
@@ -417,6 +446,8 @@ void RQXMesh::LoadChannels(QXChunk& chunk)
         return;
     constexpr int words = 5;
     const int count = chunk.FetchCount(words);
+    constexpr int MostEmptyValues = 64 * 0x10000; // 64 channels of a large mesh
+    int emptyValues = 0;
     const int oldCount = channels.Count();
     // Channels without material are not made, and there may have been others before. Several can have one
     // material.
@@ -434,12 +465,20 @@ void RQXMesh::LoadChannels(QXChunk& chunk)
         const std::uint32_t destBlend = chunk.FetchDword();
         const int uvCount = chunk.FetchCount(2);
         int newIndex = -1;
+        // Colours and plain numbers get room before the chunk has brought any.
+        if (material == nullptr || (flagsOrType & QXChannelFlags::OwnColors) != 0)
+            emptyValues += vertices.Count();
+        if (emptyValues > std::max(MostEmptyValues, chunk.PayloadSize() / 4))
+            return chunk.MarkDamaged();
         if (material != nullptr) {
             newIndex = findOld(material);
             if (newIndex < 0)
                 newIndex = AppendChannel(material, QXChannelDataType::UV, true);
             QXMeshChannel& channel = channels[newIndex];
-            channel.flags = flagsOrType;
+            channel.SetFlagWord(flagsOrType);
+            // Without a pair for each vertex the coordinates are those of the mesh.
+            if (uvCount < vertices.Count())
+                channel.ChangeFlags(QXChannelFlags::BaseUVs, 0);
             channel.sourceBlend = sourceBlend;
             channel.destBlend = destBlend;
             channel.FitData(vertices.Count());
@@ -532,7 +571,7 @@ void RQXMesh::LoadWeights(QXChunk& chunk)
     if (size <= 0)
         return;
     const int count = chunk.FetchInt();
-    if (!IsPlausibleCount(chunk, count)) {
+    if (!IsPlausibleCount(chunk, count, vertices.Count())) {
         chunk.MarkDamaged();
         return SetVertexWeightCount(0);
     }

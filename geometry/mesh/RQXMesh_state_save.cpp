@@ -184,30 +184,26 @@ std::uint32_t RQXMesh::ComputeVertexBlockFlags()
         flags |= BlockFlags::OneDiffuse;
     if (IsSameForAll(colors, &QXVertexColorPair::specular))
         flags |= BlockFlags::OneSpecular;
-    if ((meshFlags & (QXMeshFlags::ComputedNormals | QXMeshFlags::PositionsNotSaved)) != 0 ||
-        CanRebuildNormals())
+    if (HasMeshFlag(QXMeshFlags::PositionsNotSaved) || CanRebuildNormals())
         flags |= BlockFlags::NoNormals;
     return flags;
 }
 
-/// Whether the normals are close to what BuildNormals makes of the faces.
+/// Whether all normals are what BuildNormals makes of the faces, as far as one can see.
 bool RQXMesh::CanRebuildNormals()
 {
+    constexpr float tolerance = 0.01f; // half a degree
     BuildFaceNormals();
     JxArray<JxVec3> sums;
     ResizeFilled(sums, vertices.Count(), JxZeroVec3);
     for (int i = 0; i < faceIndices.Count(); ++i)
         sums[static_cast<int>(faceIndices[i])] += faces[i / 3].normal;
-
-    JxVec3 difference;
     for (int i = 0; i < vertices.Count(); ++i) {
-        if (sums[i] == JxZeroVec3)
+        const JxVec3 rebuilt = sums[i] != JxZeroVec3 ? JxNormalizeVec3(sums[i]) : JxZeroVec3;
+        if (!(JxLengthVec3(vertices[i].normal - rebuilt) <= tolerance))
             return false;
-        const JxVec3 distance = vertices[i].normal - JxNormalizeVec3(sums[i]);
-        difference += {std::abs(distance.x), std::abs(distance.y), std::abs(distance.z)};
     }
-    constexpr float tolerance = 0.001f;
-    return JxLengthVec3(difference * (1.0f / static_cast<float>(vertices.Count()))) <= tolerance;
+    return true;
 }
 
 void RQXMesh::SaveVertices(QXChunk& chunk)
@@ -249,7 +245,7 @@ void RQXMesh::SaveChannels(QXChunk& chunk) const
             continue;
         }
         chunk.PutObject(channel.material);
-        chunk.PutDword(channel.flags);
+        chunk.PutDword(channel.GetFlagWord());
         chunk.PutDword(channel.sourceBlend);
         chunk.PutDword(channel.destBlend);
         chunk.PutInt(channel.data.IsEmpty() ? 0 : vertices.Count());

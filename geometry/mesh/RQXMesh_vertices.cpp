@@ -25,10 +25,8 @@ void RQXMesh::SetVertexCount(int count)
     }
     ResizeFilled(vertices, count, QXMeshVertex());
     ResizeFilled(colors, count, QXVertexColorPair());
-    if (HasMeshFlag(Flags::KeepsTangents)) {
-        ResizeFilled(tangents, count, JxZeroVec3);
-        ResizeFilled(binormals, count, JxZeroVec3);
-    }
+    tangents.Free(); // the next drawing builds them
+    binormals.Free();
     for (QXMeshChannel& channel : channels) {
         channel.FitData(count);
         channel.FitColors(count);
@@ -100,7 +98,7 @@ void RQXMesh::SetVertexUV(int index, float u, float v, int channel)
         meshFlags |= Flags::UVsChanged;
         BlendLevelsAgain();
     } else {
-        channels[channel].ChangeFlags(0, QXChannelFlags::BufferCurrent);
+        channels[channel].isBufferCurrent = false;
     }
 }
 
@@ -209,7 +207,7 @@ void RQXMesh::UVsChanged(int channel)
         BlendLevelsAgain();
         RefillBuffers();
     } else if (QXMeshChannel* const found = ChannelAt(channel)) {
-        found->ChangeFlags(0, QXChannelFlags::BufferCurrent);
+        found->isBufferCurrent = false;
         if (found->dataType != QXChannelDataType::UV)
             RefillBuffers();
     }

@@ -9,6 +9,7 @@
 #include <array>
 #include <bit>
 #include <cstring>
+#include <functional>
 #include <random>
 #include <vector>
 
@@ -162,6 +163,47 @@ TEST_F(MeshChunkTest, EverythingComesBack)
         EXPECT_EQ(loaded->GetCollapsedVertex(7), 6);
         ExpectSameState(*chunk, *loaded);
     }
+}
+
+TEST_F(MeshChunkTest, SavingKeepsTheLight)
+{
+    // Each takes away what BuildNormals had made, for a single vertex among many at least.
+    const std::vector<std::function<void(QXMesh&)>> changes = {
+        [](QXMesh& mesh) {
+            mesh.SetVertexNormal(700, {0, 0, 1});
+        },
+        [](QXMesh& mesh) {
+            mesh.SetVertexPosition(700, {5, 5, 9});
+        },
+        [](QXMesh& mesh) { mesh.SetFaceVertexIndices(0, 0, 0, 0); },
+    };
+    for (const auto& change : changes) {
+        QXMesh* const mesh = CreateWaves(30, 30);
+        mesh->BuildNormals();
+        change(*mesh);
+        const QXMesh* const loaded = Load(*mesh->SaveState(nullptr, WholeState));
+        for (int i = 0; i < mesh->GetVertexCount(); ++i) {
+            JxVec3 saved, restored;
+            mesh->GetVertexNormal(i, saved);
+            loaded->GetVertexNormal(i, restored);
+            ASSERT_LT(JxLengthVec3(saved - restored), 0.02f) << i;
+        }
+    }
+}
+
+TEST_F(MeshChunkTest, StatesOfEmptyMeshesEmptyThem)
+{
+    QXMesh* const mesh = CreateMesh();
+    const std::unique_ptr<QXChunk> empty = mesh->SaveState(nullptr, WholeState);
+    mesh->SetVertexCount(3);
+    mesh->SetFaceCount(1);
+    mesh->SetLineCount(2);
+    mesh->SetVertexWeightCount(3);
+    EXPECT_EQ(mesh->LoadState(empty.get(), nullptr), 0);
+    EXPECT_EQ(mesh->GetVertexCount(), 0);
+    EXPECT_EQ(mesh->GetFaceCount(), 0);
+    EXPECT_EQ(mesh->GetLineCount(), 0);
+    EXPECT_EQ(mesh->GetVertexWeightCount(), 0);
 }
 
 TEST_F(MeshChunkTest, ASceneFileHoldsTheMaterials)

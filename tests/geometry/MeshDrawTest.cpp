@@ -267,6 +267,26 @@ TEST_F(MeshDraw, ChannelsOfAnyDataTypeFitTheirBuffers)
     }
 }
 
+TEST_F(MeshDraw, FlagsThatCallersPutBackHideNoChange)
+{
+    RQXMesh& mesh = *CreateMesh(2);
+    const int channel = mesh.AddChannel(CreateMaterial(1.0f), true);
+    const std::uint32_t own[] = {3, 4, 5};
+    mesh.SetChannelFaces(channel, 3, own);
+    Draw(mesh);
+    const std::uint32_t channelFlags = mesh.GetChannelFlags(channel);
+    const std::uint32_t meshFlags = mesh.GetMeshFlags();
+    mesh.SetChannelFaces(channel, 0, nullptr);
+    mesh.SetChannelFlags(channel, channelFlags & ~QXChannelFlags::OwnFaces);
+    mesh.SetFaceCount(1);
+    mesh.SetFaceVertexIndices(0, 0, 1, 2);
+    mesh.SetMeshFlags(meshFlags);
+    const std::vector<RecordedDraw>& draws = Draw(mesh);
+    ASSERT_EQ(draws.size(), 2u);
+    for (const RecordedDraw& draw : draws)
+        EXPECT_EQ(draw.vertices.at(draw.indexes.empty() ? 0 : draw.indexes.at(0)).position.x, 0.0f);
+}
+
 TEST_F(MeshDraw, ChannelsGoWithTheLastFace)
 {
     RQXMesh& mesh = *CreateMesh(2);

@@ -227,6 +227,23 @@ TEST_F(MeshTest, FacesAreListedByMaterial)
     EXPECT_EQ(mesh->GetFaceMaterial(3), stone);
 }
 
+TEST_F(MeshTest, MaterialsThatBecameOneAreReplacedAsOne)
+{
+    QXMesh* const mesh = CreateWaves(2, 1);
+    QXMaterial* const brick = CreateMaterial();
+    QXMaterial* const stone = CreateMaterial();
+    for (int face = 0; face < 4; ++face)
+        mesh->SetFaceMaterial(face, face % 2 == 0 ? brick : stone);
+    mesh->ReplaceMaterial(stone, brick, false);
+    QXMaterial* const gold = CreateMaterial();
+    mesh->ReplaceMaterial(brick, gold, false);
+    for (int face = 0; face < 4; ++face)
+        EXPECT_EQ(mesh->GetFaceMaterial(face), gold);
+    context->DestroyObject(gold);
+    for (int face = 0; face < 4; ++face)
+        EXPECT_EQ(mesh->GetFaceMaterial(face), nullptr);
+}
+
 TEST_F(MeshTest, DeletedMaterialsLeaveFacesAndChannels)
 {
     QXMesh* const mesh = CreateWaves(2, 1);
