@@ -29,8 +29,6 @@
 
 namespace {
 constexpr int ConsoleTextSize = 256;
-constexpr int DefaultCompressed = 8;
-constexpr int DefaultCompressionLevel = 4;
 } // namespace
 
 JxArray<QXEngineContext*>& QXContextList()
@@ -78,11 +76,6 @@ QXEngineContext::QXEngineContext(void* mainWindow, const char* settingsFile)
     variableManager = new QXVariableManager(this);
     new QXHideContentManager(this);
     BindVariables(true);
-    settings.profiling = 0;
-    settings.bitmapSaveOptions = 0;
-    settings.soundSaveOptions = 0;
-    settings.fileWriteMode = DefaultCompressed;
-    settings.compressionLevel = DefaultCompressionLevel;
     // Managers made from here on take their variables' values from the settings file.
     variableManager->SetIniFileName(settingsFile);
 

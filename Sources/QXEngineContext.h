@@ -210,7 +210,7 @@ public:
 
     // Settings, published as named variables
 
-    int GetCompressionLevel() const { return settings.compressionLevel; }
+    int GetCompressionLevel() const;
     void SetCompressionLevel(int level);
     QXBitmapSaveMode GetBitmapSaveOptions() const;
     void SetBitmapSaveOptions(QXBitmapSaveMode mode);
@@ -258,14 +258,14 @@ private:
     friend QXResult QXNewContext(QXEngineContext*& context, void* mainWindow, const char* settingsFile);
     friend QXResult QXDeleteContext(QXEngineContext* context);
 
-    /// Storage of the named variables.
+    /// Storage of the named variables, with their defaults.
     struct Settings
     {
         int profiling = 0;
         int bitmapSaveOptions = 0;
         int soundSaveOptions = 0;
         int fileWriteMode = 8;
-        int compressionLevel = 5;
+        int compressionLevel = 4;
         int updateBitmapProperties = 1;
         int keepSceneEntryFlags = 0;
         int startingFlags = 0;

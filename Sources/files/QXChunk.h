@@ -250,6 +250,8 @@ public:
     int TranslateObjectIds(QXEngineContext* context, const QXDependencyContext* walk);
     /// Replaces the manager's values by table[value]; values outside the table stay. How many were visited.
     int TranslateManagerInts(const QXGuid& manager, const std::int32_t* table, int tableSize);
+    /// Marks the numbers of the manager that are named here and in all nested chunks, from 0 up to the end.
+    void FindManagerInts(const QXGuid& manager, int end, JxBitSet& found);
 
 private:
     bool IsBound() const { return (options & QXChunkOptions::BoundToFile) != 0; }

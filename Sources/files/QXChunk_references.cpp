@@ -3,11 +3,11 @@
 #include "Sources/files/QXChunkFormat.h"
 #include "Sources/managers/QXObjectManager.h"
 #include "Sources/objects/QXDependencyContext.h"
+#include "mathlib/containers/JxBitSet.h"
 #include "mathlib/containers/QXGuid.h"
 
 #include <algorithm>
 #include <iterator>
-#include <span>
 
 namespace {
 /// Calls the operation with each object id that the position list names; how many there were.
@@ -57,6 +57,31 @@ int VisitMarkedIds(const QXChunkLayout& layout, Operation operation)
     }
     return visited;
 }
+
+/// Calls the operation with each value that the position list names as a number of this manager; how many
+/// there were.
+template <class Operation>
+int VisitManagerInts(const QXChunkLayout& layout, const QXGuid& manager, Operation operation)
+{
+    int visited = 0;
+    QXPositionWalk walk(layout, layout.managerValues);
+    while (walk.Next()) {
+        // A run has its count in front of the manager.
+        const int guidOffset = walk.IsRun() ? 1 : 0;
+        const int headerSize = guidOffset + 2;
+        const int count = walk.IsRun() ? walk.RunCount(headerSize) : 1;
+        if (count < 0 || walk.Position() + headerSize + count > layout.dataSize)
+            break;
+        const std::uint32_t* const guid = layout.data + walk.Position() + guidOffset;
+        std::uint32_t* const values = layout.data + walk.Position() + headerSize;
+        walk.Pass(walk.Position() + headerSize + count);
+        if (QXGuid(guid[0], guid[1]) != manager)
+            continue;
+        std::for_each_n(values, count, operation);
+        visited += count;
+    }
+    return visited;
+}
 } // namespace
 
 /// Starts reading words that may be changed: those of others are copied first.
@@ -91,27 +116,23 @@ int QXChunk::TranslateManagerInts(const QXGuid& manager, const std::int32_t* tab
     if (table == nullptr)
         return 0;
     BeginTranslation();
+    const auto translate = [&](std::uint32_t& value) {
+        if (value < static_cast<std::uint32_t>(std::max(tableSize, 0)))
+            value = static_cast<std::uint32_t>(table[value]);
+    };
     const auto visit = [&](const QXChunkLayout& layout) {
-        int visited = 0;
-        QXPositionWalk walk(layout, layout.managerValues);
-        while (walk.Next()) {
-            // A run has its count in front of the manager.
-            const int guidOffset = walk.IsRun() ? 1 : 0;
-            const int headerSize = guidOffset + 2;
-            const int count = walk.IsRun() ? walk.RunCount(headerSize) : 1;
-            if (count < 0 || walk.Position() + headerSize + count > layout.dataSize)
-                break;
-            const std::uint32_t* const guid = layout.data + walk.Position() + guidOffset;
-            std::uint32_t* const values = layout.data + walk.Position() + headerSize;
-            walk.Pass(walk.Position() + headerSize + count);
-            if (QXGuid(guid[0], guid[1]) != manager)
-                continue;
-            for (std::uint32_t& value : std::span(values, count))
-                if (value < static_cast<std::uint32_t>(std::max(tableSize, 0)))
-                    value = static_cast<std::uint32_t>(table[value]);
-            visited += count;
-        }
-        return visited;
+        return VisitManagerInts(layout, manager, translate);
     };
     return QXVisitChunkTree(visit, Layout());
+}
+
+void QXChunk::FindManagerInts(const QXGuid& manager, int end, JxBitSet& found)
+{
+    Finish();
+    const auto mark = [&](std::uint32_t value) {
+        if (value < static_cast<std::uint32_t>(std::max(end, 0)))
+            found.SetBit(value);
+    };
+    const auto visit = [&](const QXChunkLayout& layout) { return VisitManagerInts(layout, manager, mark); };
+    QXVisitChunkTree(visit, Layout());
 }

@@ -18,6 +18,8 @@
 #include "Sources/plugins/QXPluginManager.h"
 #include "behavior/QXBehavior.h"
 #include "behavior/parameters/QXParameter.h"
+#include "behavior/parameters/QXParameterIn.h"
+#include "behavior/scenes/QXDataArray.h"
 #include "mathlib/files/QXPathSplitter.h"
 #include "mathlib/logs/JxLogger.h"
 
@@ -47,11 +49,6 @@ bool IsProgram(const char* fileName)
     return false;
 }
 
-bool IsSceneOrLevel(const QXObject* object)
-{
-    return QXObjectDerivesFrom(object, QXClassIds::Scene) || QXObjectDerivesFrom(object, QXClassIds::Level);
-}
-
 bool MayBeSaved(const QXObject* object)
 {
     return !object->IsDynamic() && !object->HasObjectFlags(QXObjectFlags::NeverSaved);
@@ -66,13 +63,30 @@ public:
         : attributes(*file.GetContext()->GetAttributeManager()),
           parameters(*file.GetContext()->GetParameterManager())
     {
-        for (const QXClassId classId : {+QXClassIds::ParameterOut, +QXClassIds::ParameterLocal}) {
-            for (const int index : file.GetIndicesOfClass(classId)) {
-                QXObject* object = file.GetContext()->GetObject(file.GetEntry(index)->id);
-                if (object != nullptr)
-                    Mark(static_cast<QXParameter&>(*object));
+        const auto forEach = [&file](std::initializer_list<QXClassId> classIds, auto mark) {
+            for (const QXClassId classId : classIds) {
+                for (const int index : file.GetIndicesOfClass(classId)) {
+                    if (QXObject* object = file.GetContext()->GetObject(file.GetEntry(index)->id))
+                        mark(*object);
+                }
             }
-        }
+        };
+        forEach({QXClassIds::ParameterOut, QXClassIds::ParameterLocal}, [this](QXObject& object) {
+            auto& parameter = static_cast<QXParameter&>(object);
+            MarkType(parameter.GetTypeGuid());
+            MarkAttribute(parameter);
+        });
+        forEach({QXClassIds::Parameter, QXClassIds::ParameterVariable},
+                [this](QXObject& object) { MarkType(static_cast<QXParameter&>(object).GetTypeGuid()); });
+        forEach({QXClassIds::ParameterIn},
+                [this](QXObject& object) { MarkType(static_cast<QXParameterIn&>(object).GetTypeGuid()); });
+        forEach({QXClassIds::DataArray}, [this](QXObject& object) {
+            const auto& table = static_cast<QXDataArray&>(object);
+            for (int column = 0; column < table.GetColumnCount(); ++column)
+                MarkType(table.GetColumnParameterType(column));
+        });
+        for (int type = 0; type < attributes.GetAttributeTypeCount(); ++type)
+            MarkType(attributes.GetAttributeParameterGuid(type));
     }
     ~SavedTypeMarks()
     {
@@ -87,33 +101,45 @@ public:
     SavedTypeMarks& operator=(const SavedTypeMarks&) = delete;
 
 private:
-    void Mark(QXParameter& parameter)
+    /// Lists of names out of a file, also those that a structure's members need.
+    void MarkType(const QXGuid& guid)
     {
         constexpr std::uint32_t ListTypes = QXParameterTypeFlags::Enumeration | QXParameterTypeFlags::FlagSet;
 
-        QXParameterTypeRecord* type = parameters.GetTypeRecord(parameter.GetTypeIndex());
-        if (type == nullptr)
+        QXParameterTypeRecord* const type = parameters.GetTypeRecordByGuid(guid);
+        if (type == nullptr || seenTypes.TestBit(static_cast<std::uint32_t>(type->index)))
             return;
-        if (type->guid == AttributeType) {
-            std::int32_t attribute = -1;
-            parameter.CopyValueOut(&attribute, true);
-            if (!attributes.IsValidType(attribute) ||
-                (attributes.GetAttributeFlags(attribute) & QXAttributeFlags::AlwaysSaved) != 0)
-                return;
-            attributes.ChangeAttributeFlags(attribute, QXAttributeFlags::AlwaysSaved, 0);
-            markedAttributes.PushBack(attribute);
-        } else if ((type->flags & QXParameterTypeFlags::LoadedFromFile) != 0 &&
-                   (type->flags & ListTypes) != 0 &&
-                   (type->flags & QXParameterTypeFlags::SavedWithFile) == 0) {
+        seenTypes.SetBit(static_cast<std::uint32_t>(type->index));
+        if (const QXStructDescription* structure = parameters.GetStructDescription(type->index)) {
+            for (const QXGuid& member : structure->types)
+                MarkType(member);
+        }
+        if ((type->flags & QXParameterTypeFlags::LoadedFromFile) != 0 && (type->flags & ListTypes) != 0 &&
+            (type->flags & QXParameterTypeFlags::SavedWithFile) == 0) {
             type->flags |= QXParameterTypeFlags::SavedWithFile;
             markedTypes.PushBack(type->index);
         }
+    }
+
+    /// The attribute that a parameter names.
+    void MarkAttribute(QXParameter& parameter)
+    {
+        if (parameter.GetTypeGuid() != AttributeType)
+            return;
+        std::int32_t attribute = -1;
+        parameter.CopyValueOut(&attribute, true);
+        if (!attributes.IsValidType(attribute) ||
+            (attributes.GetAttributeFlags(attribute) & QXAttributeFlags::AlwaysSaved) != 0)
+            return;
+        attributes.ChangeAttributeFlags(attribute, QXAttributeFlags::AlwaysSaved, 0);
+        markedAttributes.PushBack(attribute);
     }
 
     QXAttributeManager& attributes;
     QXParameterManager& parameters;
     JxArray<int> markedAttributes;
     JxArray<int> markedTypes;
+    JxBitSet seenTypes;
 };
 
 /// Objects that the file only names carry the mark of a reference while all others save themselves.
@@ -231,7 +257,7 @@ QXResult QXSceneFile::BeginSave(const char* name, std::uint32_t flags)
 void QXSceneFile::NoteObject(QXObject* object)
 {
     highestId = std::max(highestId, object->GetId());
-    holdsSceneOrLevel = holdsSceneOrLevel || IsSceneOrLevel(object);
+    holdsSceneOrLevel = holdsSceneOrLevel || QXIsSceneOrLevel(object);
 }
 
 void QXSceneFile::AppendEntry(QXObject* object, std::uint32_t flags, bool isReference)
@@ -424,6 +450,16 @@ int QXSceneFile::TranslateManagerInts(const QXGuid& manager, const std::int32_t*
             count += entry.chunk->TranslateManagerInts(manager, table, tableSize);
     }
     return count;
+}
+
+JxBitSet QXSceneFile::FindManagerInts(const QXGuid& manager, int end) const
+{
+    JxBitSet found;
+    for (const QXSceneFileObject& entry : entries) {
+        if (entry.chunk != nullptr)
+            entry.chunk->FindManagerInts(manager, end, found);
+    }
+    return found;
 }
 
 QXResult QXSceneFile::CompleteSave()

@@ -120,6 +120,9 @@ public:
 
     /// QXChunk::TranslateManagerInts on every chunk of the table.
     int TranslateManagerInts(const QXGuid& manager, const std::int32_t* table, int tableSize);
+    /// The numbers of a manager, below the end, that the chunks of the table name. For managers while they
+    /// save.
+    JxBitSet FindManagerInts(const QXGuid& manager, int end) const;
 
     bool HoldsSceneOrLevel() const { return holdsSceneOrLevel; }
 

@@ -371,11 +371,15 @@ std::unique_ptr<QXChunk> QXAttributeManager::SaveData(QXSceneFile* file)
 {
     savedTypes.ClearAll();
     JxBitSet savedCategories;
+    // Attributes that no object has now may stand in an initial state.
+    const JxBitSet named =
+        file != nullptr ? file->FindManagerInts(AttributeManagerGuid, types.Count()) : JxBitSet();
     for (int i = 0; i < types.Count(); ++i) {
         const QXAttributeType* type = types[i].get();
         if (type == nullptr || (type->flags & QXAttributeFlags::NotSaved) != 0)
             continue;
         const bool wanted = (type->flags & QXAttributeFlags::AlwaysSaved) != 0 || !type->objects.IsEmpty() ||
+                            named.TestBit(static_cast<std::uint32_t>(i)) ||
                             (!saveOnlyUsed && (type->flags & QXAttributeFlags::SavedWhenUnused) != 0);
         if (!wanted)
             continue;

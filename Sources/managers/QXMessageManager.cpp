@@ -272,21 +272,10 @@ QXResult QXMessageManager::PreClearAll()
 
 std::unique_ptr<QXChunk> QXMessageManager::SaveData(QXSceneFile* file)
 {
-    const int messageType = GetContext()->GetParameterManager()->GetTypeIndex(MessageType);
-    JxBitSet used;
-    bool any = false;
-    for (const QXClassId classId : {+QXClassIds::ParameterOut, +QXClassIds::ParameterLocal}) {
-        for (const int index : file->GetIndicesOfClass(classId)) {
-            auto* parameter = static_cast<QXParameter*>(GetContext()->GetObject(file->GetEntry(index)->id));
-            std::int32_t type = -1;
-            if (parameter == nullptr || parameter->GetTypeIndex() != messageType || messageType < 0 ||
-                parameter->CopyValueOut(&type) != QXResults::Ok || type < 0 || type >= typeNames.Count())
-                continue;
-            used.SetBit(static_cast<std::uint32_t>(type));
-            any = true;
-        }
-    }
-    if (!any)
+    // The chunks of the objects are complete by now: initial states and members of structures name types,
+    // too.
+    const JxBitSet used = file->FindManagerInts(MessageManagerGuid, typeNames.Count());
+    if (used.IsEmpty())
         return nullptr;
 
     std::unique_ptr<QXChunk> chunk = QXNewChunk(DataOwner, file);

@@ -157,6 +157,11 @@ bool QXObjectDerivesFrom(const QXObject* object, QXClassId base)
     return object != nullptr && QXClassDerivesFrom(object->ClassId(), base);
 }
 
+bool QXIsSceneOrLevel(const QXObject* object)
+{
+    return QXObjectDerivesFrom(object, QXClassIds::Scene) || QXObjectDerivesFrom(object, QXClassIds::Level);
+}
+
 QXClassId QXGetClassIdCount()
 {
     return TheRegistry().idCount;

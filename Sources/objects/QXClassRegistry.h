@@ -83,6 +83,7 @@ bool QXClassDerivesFrom(QXClassId derived, QXClassId base);
 
 /// False for a null object.
 bool QXObjectDerivesFrom(const QXObject* object, QXClassId base);
+bool QXIsSceneOrLevel(const QXObject* object);
 
 /// Number of class ids that structures with one entry per class reserve.
 QXClassId QXGetClassIdCount();

@@ -15,10 +15,6 @@ constexpr std::uint32_t MembersSection = 0xFFFFF; // its bits are the save flags
 constexpr std::uint32_t GroupedSection = 0x100000;
 constexpr std::uint32_t ObjectsOption = 1;
 
-bool IsSceneOrLevel(const QXObject* object)
-{
-    return QXObjectDerivesFrom(object, QXClassIds::Level) || QXObjectDerivesFrom(object, QXClassIds::Scene);
-}
 } // namespace
 
 QXGroup::QXGroup(QXEngineContext* context, const char* name) : QXBeObject(context, name)
@@ -127,7 +123,7 @@ void QXGroup::PrepareSave(QXSceneFile* file, std::uint32_t flags)
 {
     QXBeObject::PrepareSave(file, flags);
     for (int i = 0; i < members.Count(); ++i) {
-        if (!IsSceneOrLevel(members[i]))
+        if (!QXIsSceneOrLevel(members[i]))
             file->AddObject(members[i], flags);
     }
 }
@@ -222,7 +218,7 @@ QXResult QXGroup::CollectDependencies(QXDependencyContext& walk, bool nested)
         return result;
     const bool deleting = walk.GetMode() == QXDependencyMode::Delete;
     for (int i = 0; i < members.Count(); ++i) {
-        if (!(deleting && IsSceneOrLevel(members[i])))
+        if (!(deleting && QXIsSceneOrLevel(members[i])))
             members[i]->CollectDependencies(walk, true);
     }
     return QXResults::Ok;

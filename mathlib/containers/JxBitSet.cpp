@@ -57,6 +57,11 @@ void JxBitSet::ClearAll()
     std::fill_n(Words(), size / 32, 0u);
 }
 
+bool JxBitSet::IsEmpty() const
+{
+    return std::all_of(Words(), Words() + size / 32, [](std::uint32_t word) { return word == 0; });
+}
+
 void JxBitSet::Grow(std::uint32_t index)
 {
     if (index < size)

@@ -33,6 +33,9 @@ public:
     /// the first new position.
     std::uint32_t FindClearBit(std::uint32_t n);
 
+    /// Whether no bit is set.
+    bool IsEmpty() const;
+
 private:
     std::uint32_t* Words() { return size > 32 ? bits.many : &bits.one; }
     const std::uint32_t* Words() const { return size > 32 ? bits.many : &bits.one; }
