@@ -201,8 +201,7 @@ void RQXMesh::InvalidateRenderData()
 void RQXMesh::SetMeshFlags(std::uint32_t flags)
 {
     // What is up to date only the mesh knows. Callers can ask for it anew, but not say that it is there.
-    constexpr std::uint32_t own =
-        Flags::BoundsValid | Flags::GroupsBuilt | Flags::FaceNormalsValid | Flags::TransparencyKnown;
+    constexpr std::uint32_t own = Flags::BoundsValid | Flags::GroupsBuilt | Flags::FaceNormalsValid;
     flags &= meshFlags | ~own;
     const std::uint32_t changed = meshFlags ^ flags;
     if ((changed & Flags::KeepsTangents) != 0) {

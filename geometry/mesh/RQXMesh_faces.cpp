@@ -166,7 +166,6 @@ void RQXMesh::ReplaceMaterial(QXMaterial* oldMaterial, QXMaterial* newMaterial, 
             continue;
         if (keepsGroup) {
             groups[i]->material = newMaterial;
-            meshFlags &= ~Flags::TransparencyKnown;
             Touch();
             continue;
         }
