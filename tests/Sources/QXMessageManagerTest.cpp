@@ -1,7 +1,5 @@
 #include "Sources/managers/QXMessageManager.h"
 
-#include "Sources/files/QXChunk.h"
-#include "Sources/files/QXFile.h"
 #include "Sources/objects/QXBeObject.h"
 #include "behavior/QXBehavior.h"
 #include "behavior/QXBehaviorIO.h"
@@ -11,7 +9,10 @@
 #include "behavior/scenes/QXLevel.h"
 #include "behavior/scenes/QXScene.h"
 #include "tests/support/EngineTest.h"
+#include "tests/support/SceneFileReader.h"
 #include "tests/support/TempFolder.h"
+
+#include <algorithm>
 
 namespace {
 class QXMessages : public EngineTest
@@ -144,23 +145,22 @@ TEST_F(QXMessages, TypesAreNamedInFilesThatUseThem)
     EXPECT_EQ(messages.RegisterMessageType("OnDblClick"), 1);
     EXPECT_EQ(messages.RegisterMessageType("onclick"), 2);
 
-    const TempFolder folder;
-    const auto file = context->CreateSceneFile();
-    file->BeginSave(folder.File("a.zko").c_str(), ~0u);
-    EXPECT_EQ(messages.SaveData(file.get()), nullptr);
     auto* parameter = static_cast<QXParameter*>(
         context->CreateParameterOutByGuid("Type", QXParameterTypes::Message, false));
     for (const std::int32_t type : {9999, 2}) {
         parameter->StoreValue(&type);
-        file->AddObject(parameter, ~0u);
-        const std::unique_ptr<QXChunk> data = messages.SaveData(file.get());
-        ASSERT_EQ(data != nullptr, type == 2);
-        if (data == nullptr)
+        const TempFolder folder;
+        ASSERT_EQ(SaveObjects(folder.File("a.zko"), {parameter}), 0);
+        const SceneFileReader written(folder.File("a.zko"));
+        EXPECT_EQ(std::any_of(written.managers.begin(), written.managers.end(),
+                              [&](const auto& data) { return data.manager == messages.GetGuid(); }),
+                  type == 2);
+        if (type != 2)
             continue;
         context->ClearAll();
         EXPECT_EQ(messages.FindMessageType("onclick"), -1);
         messages.RegisterMessageType("New");
-        EXPECT_EQ(messages.LoadSavedData(data.get(), nullptr), 0);
+        written.LoadInto(*context);
         EXPECT_EQ(messages.FindMessageType("onclick"), 3);
     }
 }

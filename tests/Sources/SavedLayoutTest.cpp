@@ -13,8 +13,10 @@
 #include "behavior/scenes/QXScene.h"
 #include "tests/support/ChunkSections.h"
 #include "tests/support/EngineTest.h"
+#include "tests/support/SceneFileReader.h"
 #include "tests/support/TempFolder.h"
 
+#include <algorithm>
 #include <bit>
 #include <cstring>
 #include <random>
@@ -163,8 +165,12 @@ TEST_F(SavedLayout, OfMessageAndParameterTypes)
     auto* parameter = static_cast<QXParameter*>(
         context->CreateParameterOutByGuid(nullptr, QXParameterTypes::Message, false));
     parameter->StoreValue(&type);
-    file->AddObject(parameter, ~0u);
-    const std::unique_ptr<QXChunk> names = messages->SaveData(file.get());
+    ASSERT_EQ(SaveObjects(folder.File("names.zko"), {parameter}), 0);
+    const SceneFileReader written(folder.File("names.zko"));
+    const auto found = std::find_if(written.managers.begin(), written.managers.end(),
+                                    [&](const auto& data) { return data.manager == messages->GetGuid(); });
+    ASSERT_NE(found, written.managers.end());
+    const std::unique_ptr<QXChunk> names = SceneFileReader::ReadChunk(found->state);
     EXPECT_EQ(names->OwnerClass(), 83);
     EXPECT_EQ(SectionOf(*names, 83), Stored(3, 0, 0, "Hit"));
 
@@ -199,20 +205,9 @@ TEST_F(SavedLayout, DamagedDataTakeNothingFromTheManagers)
     context->SetFileWriteMode(0);
     context->GetVariableManager()->GetVariableParameterType("File Options/Compression");
 
-    struct Stored
-    {
-        QXBaseManager* manager;
-        std::vector<std::uint8_t> state;
-    };
-    std::vector<Stored> saved;
-    for (int i = 0; i < context->GetManagerCount(); ++i) {
-        QXBaseManager* manager = context->GetManagerByIndex(i);
-        const std::unique_ptr<QXChunk> data = manager->SaveData(file.get());
-        if (data == nullptr)
-            continue;
-        saved.push_back({manager, std::vector<std::uint8_t>(data->SaveSerialized(nullptr))});
-        data->SaveSerialized(saved.back().state.data());
-    }
+    ASSERT_EQ(file->CompleteSave(), 0);
+    const std::vector<SceneFileReader::ManagerData> saved =
+        SceneFileReader(folder.File("saved.zko")).managers;
     ASSERT_EQ(saved.size(), 6u);
 
     std::mt19937 random(1);
@@ -225,7 +220,7 @@ TEST_F(SavedLayout, DamagedDataTakeNothingFromTheManagers)
         }
         const std::unique_ptr<QXChunk> chunk = QXNewChunk(0, file.get());
         chunk->LoadSerialized(state.data(), state.size());
-        manager->LoadSavedData(chunk.get(), file.get());
+        context->GetManagerByGuid(manager)->LoadSavedData(chunk.get(), file.get());
     }
     EXPECT_EQ(attributes->GetAttributeTypeByName("Weight"), 0);
     EXPECT_EQ(context->GetMessageManager()->FindMessageType("Hit"), type);
