@@ -83,11 +83,6 @@ void RQXSkin::ResetBoneMatrices()
     std::fill(boneMatrices.begin(), boneMatrices.end(), JxIdentityMatrix);
 }
 
-const JxMat4& RQXSkin::MatrixOf(int bone) const
-{
-    return boneMatrices[bone >= 0 && bone < bones.Count() ? bone : bones.Count()];
-}
-
 void RQXSkin::ResizeVertices(int count)
 {
     count = std::max(count, 0);

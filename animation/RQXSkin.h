@@ -156,7 +156,10 @@ private:
     bool HasNormals() const { return !normals.IsEmpty() && normals.Count() == vertices.Count(); }
     void ResetBoneMatrices();
     /// Of any number that a vertex may name; all that aren't bones stand for none.
-    const JxMat4& MatrixOf(int bone) const;
+    const JxMat4& MatrixOf(int bone) const
+    {
+        return boneMatrices[bone >= 0 && bone < bones.Count() ? bone : bones.Count()];
+    }
 
     bool DeformActiveMesh(RQX3dEntity& entity, const QXRenderContext* renderContext);
     bool DeformInSoftware(RQX3dEntity& entity, RQXMesh& mesh);
@@ -171,7 +174,6 @@ private:
     JxArray<RQXSkinVertexData> vertices;
     JxArray<JxVec4> normals;
     int influenceLimit = 0;
-    JxArray<QXBoneVertex> bonelessVertices; ///< as the lists of the bones
     QXSkinMatrixMode matrixMode = QXSkinMatrixMode::Object;
     std::uint32_t restHash = 0; ///< 0 until it is asked for
     /// Around the vertices at rest that each bone moves, and those that none does; made when it is asked for.

@@ -148,52 +148,26 @@ void RQXSkin::ComputeBonesBox(JxBox& box, const RQX3dEntity* entity) const
 
 // Loops
 
-bool RQXSkin::DeformPoints(int count, void* points, int pointStride)
-{
-    return DeformPointsAndNormals(count, points, pointStride, nullptr, 0);
-}
-
-bool RQXSkin::DeformPointsAndNormals(int count, void* points, int pointStride, void* normalOutput,
-                                     int normalStride)
-{
-    count = std::min(count, vertices.Count());
-    if (points == nullptr || count <= 0)
-        return false;
-    const bool withNormals = normalOutput != nullptr && HasNormals();
-    const QXVertexArray<JxVec3> positionsOut(static_cast<JxVec3*>(points),
-                                             static_cast<std::uint32_t>(pointStride));
-    const QXVertexArray<JxVec3> normalsOut(static_cast<JxVec3*>(normalOutput),
-                                           static_cast<std::uint32_t>(normalStride));
-    for (int i = 0; i < count; ++i) {
-        const RQXSkinVertexData& vertex = vertices[i];
-        const JxVec3 restNormal = withNormals ? JxVec3{normals[i].x, normals[i].y, normals[i].z} : JxZeroVec3;
-        JxVec3 position;
-        JxVec3 normal;
-        const QXSkinInfluence* influence = vertex.begin();
-        for (; influence != vertex.end() && influence->weight != 0.0f; ++influence) {
-            const JxMat4& matrix = MatrixOf(influence->bone);
-            JxVec3 moved;
-            position += influence->weight * JxTransformPoint(moved, matrix, vertex.Position());
-            if (withNormals)
-                normal += influence->weight * JxRotateVector(moved, matrix, restNormal);
-        }
-        const bool isMoved = influence != vertex.begin();
-        positionsOut[i] = isMoved ? position : vertex.Position();
-        if (withNormals)
-            normalsOut[i] = isMoved ? normal : restNormal;
-    }
-    return true;
-}
-
 namespace {
 
+/// A matrix in the processor's registers.
 struct MatrixRows
 {
+    MatrixRows() : x(_mm_setzero_ps()), y(x), z(x), position(x) {}
     explicit MatrixRows(const JxMat4& matrix)
         : x(_mm_loadu_ps(matrix[0])), y(_mm_loadu_ps(matrix[1])), z(_mm_loadu_ps(matrix[2])),
           position(_mm_loadu_ps(matrix[3]))
     {}
 
+    void Add(float weight, const JxMat4& matrix)
+    {
+        const __m128 factor = _mm_set1_ps(weight);
+        const MatrixRows added(matrix);
+        x = _mm_add_ps(x, _mm_mul_ps(factor, added.x));
+        y = _mm_add_ps(y, _mm_mul_ps(factor, added.y));
+        z = _mm_add_ps(z, _mm_mul_ps(factor, added.z));
+        position = _mm_add_ps(position, _mm_mul_ps(factor, added.position));
+    }
     /// The fourth component of the vector doesn't count.
     __m128 Rotate(__m128 vector) const
     {
@@ -219,26 +193,38 @@ void StoreVector(JxVec3& out, __m128 vector)
     _mm_store_ss(&out.z, _mm_movehl_ps(vector, vector));
 }
 
-template <bool WithNormals>
-void AddMoved(const JxArray<QXBoneVertex>& list, const JxMat4& matrix, int count,
-              const JxArray<RQXSkinVertexData>& vertices, const JxArray<JxVec4>& normals, QXMeshVertex* out)
+} // namespace
+
+bool RQXSkin::DeformPoints(int count, void* points, int pointStride)
 {
-    const MatrixRows rows(matrix);
-    for (const QXBoneVertex& entry : list) {
-        if (entry.vertex >= count)
-            break;
-        const __m128 weight = _mm_set1_ps(entry.weight);
-        QXMeshVertex& target = out[entry.vertex];
-        const __m128 position = rows.Transform(LoadVector(vertices[entry.vertex].Position()));
-        StoreVector(target.position, _mm_add_ps(LoadVector(target.position), _mm_mul_ps(weight, position)));
-        if constexpr (WithNormals) {
-            const __m128 normal = rows.Rotate(_mm_loadu_ps(&normals[entry.vertex].x));
-            StoreVector(target.normal, _mm_add_ps(LoadVector(target.normal), _mm_mul_ps(weight, normal)));
-        }
-    }
+    return DeformPointsAndNormals(count, points, pointStride, nullptr, 0);
 }
 
-} // namespace
+bool RQXSkin::DeformPointsAndNormals(int count, void* points, int pointStride, void* normalOutput,
+                                     int normalStride)
+{
+    count = std::min(count, vertices.Count());
+    if (points == nullptr || count <= 0)
+        return false;
+    const bool withNormals = normalOutput != nullptr && HasNormals();
+    const QXVertexArray<JxVec3> positionsOut(static_cast<JxVec3*>(points),
+                                             static_cast<std::uint32_t>(pointStride));
+    const QXVertexArray<JxVec3> normalsOut(static_cast<JxVec3*>(normalOutput),
+                                           static_cast<std::uint32_t>(normalStride));
+    for (int i = 0; i < count; ++i) {
+        const RQXSkinVertexData& vertex = vertices[i];
+        MatrixRows matrix;
+        const QXSkinInfluence* influence = vertex.begin();
+        for (; influence != vertex.end() && influence->weight != 0.0f; ++influence)
+            matrix.Add(influence->weight, MatrixOf(influence->bone));
+        if (influence == vertex.begin())
+            matrix = MatrixRows(JxIdentityMatrix);
+        StoreVector(positionsOut[i], matrix.Transform(LoadVector(vertex.Position())));
+        if (withNormals)
+            StoreVector(normalsOut[i], matrix.Rotate(_mm_loadu_ps(&normals[i].x)));
+    }
+    return true;
+}
 
 void RQXSkin::DeformSingleInfluenceSSE(int count, QXMeshVertex* out, bool withNormals) const
 {
@@ -250,18 +236,18 @@ void RQXSkin::DeformSingleInfluenceSSE(int count, QXMeshVertex* out, bool withNo
     }
 }
 
-/// Bone by bone, so that each matrix stays in the processor's registers.
 void RQXSkin::DeformBlendedSSE(int count, QXMeshVertex* out, bool withNormals) const
 {
     for (int i = 0; i < count; ++i) {
-        out[i].position = JxZeroVec3;
+        MatrixRows matrix;
+        for (const QXSkinInfluence& influence : vertices[i]) {
+            if (influence.weight > 0.0f)
+                matrix.Add(influence.weight, MatrixOf(influence.bone));
+        }
+        StoreVector(out[i].position, matrix.Transform(LoadVector(vertices[i].Position())));
         if (withNormals)
-            out[i].normal = JxZeroVec3;
+            StoreVector(out[i].normal, matrix.Rotate(_mm_loadu_ps(&normals[i].x)));
     }
-    const auto add = withNormals ? &AddMoved<true> : &AddMoved<false>;
-    for (int i = 0; i < bones.Count(); ++i)
-        add(bones[i].vertices, boneMatrices[i], count, vertices, normals, out);
-    add(bonelessVertices, boneMatrices[bones.Count()], count, vertices, normals, out);
 }
 
 // The mesh of an entity

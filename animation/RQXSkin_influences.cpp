@@ -98,15 +98,13 @@ int RQXSkin::LimitInfluences(int limit)
     }
     influenceLimit = std::clamp(limit, 1, most);
 
-    bonelessVertices.Clear();
     for (RQXSkinBoneData& bone : bones)
         bone.vertices.Clear();
     for (int i = 0; i < vertices.Count(); ++i) {
         FitInfluences(vertices[i], influenceLimit, bones.Count());
         for (const QXSkinInfluence& influence : vertices[i]) {
-            if (influence.weight > 0.0f)
-                (influence.bone < bones.Count() ? bones[influence.bone].vertices : bonelessVertices)
-                    .PushBack({i, influence.weight});
+            if (influence.weight > 0.0f && influence.bone < bones.Count())
+                bones[influence.bone].vertices.PushBack({i, influence.weight});
         }
     }
     RestChanged();

@@ -50,22 +50,34 @@ static void ScoreMotion(benchmark::State& state)
 }
 BENCHMARK(ScoreMotion)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-/// A character in one frame: 10,000 vertices on 60 bones. The baseline goes vertex by vertex.
+/// A character in one frame: 10,000 vertices on 60 bones. The baseline goes vertex by vertex and moves each
+/// by the sum of its weighted matrices.
 static void DeformSkin(benchmark::State& state)
 {
     constexpr int count = 10000, bones = 60, influences = 4;
+    struct Vertex
+    {
+        JxVec3 position, normal;
+        int bones[influences];
+        float weights[influences];
+    };
+    std::vector<Vertex> plain(count);
+    std::vector<JxMat4> matrices(bones);
     RQXSkin skin;
     skin.ResizeBones(bones);
     skin.ResizeVertices(count);
     skin.ResizeNormals(count);
     for (int i = 0; i < count; ++i) {
+        plain[i] = {{static_cast<float>(i), 1.0f, 2.0f}, JxAxisX, {}, {}};
         QXSkinVertexData* const vertex = skin.FetchVertexRecord(i);
-        vertex->StoreInitialPosition({static_cast<float>(i), 1.0f, 2.0f});
-        skin.StoreNormal(i, JxAxisX);
+        vertex->StoreInitialPosition(plain[i].position);
+        skin.StoreNormal(i, plain[i].normal);
         vertex->ResizeInfluences(influences);
         for (int k = 0; k < influences; ++k) {
-            vertex->StoreBone(k, (i * bones / count + k) % bones);
-            vertex->StoreWeight(k, 0.25f);
+            plain[i].bones[k] = (i * bones / count + k) % bones;
+            plain[i].weights[k] = 0.25f;
+            vertex->StoreBone(k, plain[i].bones[k]);
+            vertex->StoreWeight(k, plain[i].weights[k]);
         }
     }
     skin.LimitInfluences(influences);
@@ -74,8 +86,19 @@ static void DeformSkin(benchmark::State& state)
     MeasureAgainst(
         state,
         [&] {
-            skin.DeformPointsAndNormals(count, &vertices[0].position, sizeof(QXMeshVertex),
-                                        &vertices[0].normal, sizeof(QXMeshVertex));
+            for (int i = 0; i < count; ++i) {
+                const Vertex& vertex = plain[i];
+                JxVec3 rows[4];
+                for (int k = 0; k < influences; ++k) {
+                    for (int row = 0; row < 4; ++row)
+                        rows[row] += vertex.weights[k] * matrices[vertex.bones[k]].GetRow(row);
+                }
+                const auto rotate = [&rows](const JxVec3& v) {
+                    return v.x * rows[0] + v.y * rows[1] + v.z * rows[2];
+                };
+                vertices[i].position = rotate(vertex.position) + rows[3];
+                vertices[i].normal = rotate(vertex.normal);
+            }
         },
         [&] { skin.DeformBlendedSSE(count, vertices.begin(), true); });
 }
