@@ -140,7 +140,8 @@ double PeakGrowth(const Piece& piece)
 }
 
 /// Saves so many objects, five million points in all, into a packed file; against zlib alone on the same data
-/// at the same level.
+/// at the same level. Both begin with memory that the system hands out anew, which can take as long as a
+/// third of the packing.
 void SaveFile(benchmark::State& state)
 {
     const int objectCount = static_cast<int>(state.range(0));
@@ -174,8 +175,9 @@ void SaveFile(benchmark::State& state)
 
     std::vector<Bytef> packed(compressBound(header.dataSize));
     const auto pack = [&] {
+        const std::vector<Bytef> source = data;
         uLongf size = packed.size();
-        compress2(packed.data(), &size, data.data(), data.size(), context->GetCompressionLevel());
+        compress2(packed.data(), &size, source.data(), source.size(), context->GetCompressionLevel());
     };
     const auto savePacked = [&] { save(8); };
     state.counters["dataMB"] = header.dataSize / 1e6;
