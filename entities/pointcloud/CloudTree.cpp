@@ -53,8 +53,8 @@ int CloudCell::EnterOctant(std::uint32_t& code)
     const JxVec3 place = GetPosition(code);
     const int octant = static_cast<int>((code >> 15 & 1) | (code >> 22 & 2) | (code >> 29 & 4));
     *this = GetOctant(octant);
-    // The place stands on a step here, too, but for what floats have lost: cut off, it would fall to the one
-    // below.
+    // Doubling the code isn't enough: far from the origin the new cell's corner has been rounded. For the
+    // same reason the place may lie a little below its step.
     code = CodeOf(place, *this, 0.5f);
     return octant;
 }

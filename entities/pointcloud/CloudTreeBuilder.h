@@ -48,7 +48,7 @@ private:
     void Store(CloudTree& tree, const Node& node) const;
     void StorePoints(CloudTree& tree, int leaf) const;
 
-    static constexpr std::uint32_t BlocksPerChunk = 1 << 14;
+    static constexpr std::uint32_t BlocksPerChunk = 1 << 10;
 
     JxVec3 precision;
     JxBox box;

@@ -7,6 +7,7 @@
 
 void RQXMesh::SetBlendShapes(const QXBlendShapeData& shapes)
 {
+    PutShapesAtRest(); // those that go can't any more
     blendShapes = shapes;
     ForgetBounds();
     ShapesChanged();

@@ -107,10 +107,12 @@ void RQXMesh::DrawMaterialGroup(QXRasterizerContext& target, QXMaterialGroup& gr
         depthFunction.emplace(target, State::DepthFunction).Set(QXCompareFunction::Always);
     if ((flags & RenderFlags::DepthWriteOff) != 0)
         depthWrite.emplace(target, State::DepthWrite).Set(0);
+    // The groups that follow are drawn with the same material.
+    std::optional<ScopedRenderState> cullMode;
     if ((group.flags & QXMaterialGroup::Flags::TwoSidedTransparent) != 0) {
-        target.WriteRenderState(State::CullMode, QXCullMode::Clockwise);
+        cullMode.emplace(target, State::CullMode).Set(QXCullMode::Clockwise);
         group.DrawAll(target);
-        target.WriteRenderState(State::CullMode, QXCullMode::CounterClockwise);
+        cullMode->Set(QXCullMode::CounterClockwise);
     }
     group.DrawAll(target);
 }

@@ -1,6 +1,8 @@
 #include "Sources/objects/QXClassRegistry.h"
+#include "Sources/objects/QXObjectCast.h"
 #include "Sources/objects/QXRenderContext.h"
 #include "entities/grids/RQXPlace.h"
+#include "entities/sprites/RQXSprite3D.h"
 #include "mathlib/JxTimer.h"
 #include "mathlib/math/JxTransform.h"
 #include "render/QXRenderManager.h"
@@ -9,6 +11,7 @@
 #include "render/scene/SceneDrawing.h"
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
 
 namespace {
@@ -220,19 +223,22 @@ void RenderRootNode::SortTransparent(SceneDrawing& drawing)
     using Blended = SceneDrawing::BlendedEntity;
     JxArray<Blended>& blended = drawing.lists.blended;
     const JxMat4& viewProjection = rasterizer->GetViewProjectionMatrix();
+    const RQX3dEntity* const viewpoint = drawing.renderContext->Viewpoint();
     for (Blended& entry : blended) {
         RQX3dEntity& entity = *entry.node->GetOwner();
-        // Sprites may have turned towards the viewpoint.
-        if (QXObjectDerivesFrom(&entity, QXClassIds::Sprite3d))
-            entity.ChangeRenderFlags(0, RenderFlags::BoxCurrent);
+        // It may still be turned to another view.
+        if (auto* sprite = QXCastObject<RQXSprite3D>(&entity, QXClassIds::Sprite3d); sprite && viewpoint)
+            sprite->FaceViewpoint(viewpoint->GetWorldTransform());
         entity.RecomputeBox(true);
         JxMat4 matrix;
         JxMultiplyMatrices(matrix, viewProjection, entity.GetWorldTransform());
         JxBoxDepthRange(matrix, entity.GetOwnLocalBox(), entry.nearest, entry.farthest);
     }
     std::stable_sort(blended.begin(), blended.end(), [](const Blended& a, const Blended& b) {
-        const int priorities[] = {a.node->GetPriority(), b.node->GetPriority()};
-        return priorities[0] != priorities[1] ? priorities[0] > priorities[1] : a.nearest > b.nearest;
+        const auto key = [](const Blended& entry) {
+            return std::tuple(-entry.node->GetPriority(), -entry.nearest, entry.node->GetOwner()->GetId());
+        };
+        return key(a) < key(b);
     });
 
     const auto standsInFront = [&](const Blended& a, const Blended& b) {

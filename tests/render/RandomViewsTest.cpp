@@ -1,12 +1,15 @@
 #include "Sources/objects/QXObjectState.h"
+#include "animation/QXSkin.h"
 #include "behavior/scenes/QXLevel.h"
 #include "entities/RQXCamera.h"
+#include "entities/pointcloud/RQX3dPointCloud.h"
 #include "entities/sprites/RQX2dEntity.h"
 #include "entities/sprites/RQXSprite3D.h"
 #include "geometry/material/RQXTexture.h"
 #include "geometry/mesh/RQXMesh.h"
 #include "mathlib/math/JxTransform.h"
 #include "platform/system/SystemWindow.h"
+#include "render/QXRenderSettings.h"
 #include "render/RQXRenderContext.h"
 #include "render/rasterizer/QXRenderStates.h"
 #include "tests/support/RenderEngineTest.h"
@@ -56,9 +59,10 @@ void Describe(const RecordedDraw& draw, Picture& picture)
     const bool isBlended = draw.State(State::AlphaBlend) != 0;
     const bool isLit = draw.State(State::Lighting) != 0;
     std::ostringstream look;
-    look << "picture " << draw.pictures[0] << " depth " << draw.State(State::DepthWrite) << " fill "
-         << draw.State(State::FillMode) << " cull "
-         << (draw.State(State::CullMode) == QXCullMode::None ? 0 : 1 + draw.State(State::InverseWinding));
+    look << "picture " << draw.pictures[0] << " depth " << draw.State(State::DepthWrite);
+    if (draw.type != QXPrimitiveType::PointList && draw.type != QXPrimitiveType::LineList)
+        look << " fill " << draw.State(State::FillMode) << " cull "
+             << (draw.State(State::CullMode) == QXCullMode::None ? 0 : 1 + draw.State(State::InverseWinding));
     if (isLit)
         look << " material " << draw.material.diffuse.r << ' ' << draw.material.diffuse.g;
     if (isBlended)
@@ -139,11 +143,17 @@ private:
             view->AttachObject(object);
     }
     QXMesh* MakeMesh(int index);
+    void AddShapes(QXMesh& mesh);
+    void MakeSkinned(RQX3dEntity& entity);
+    void BuildCloud(RQX3dPointCloud& cloud);
 
     void ChangeMesh(QXMesh& mesh);
     void ChangeMaterial(QXMaterial& material);
     void ChangeEntity(RQX3dEntity& entity);
     void ChangeSprite(RQXSprite3D& sprite);
+    void ChangeCloud(RQX3dPointCloud& cloud);
+    void ChangeLabel(RQX2dEntity& label);
+    void ReplaceObject();
     void ChangeCamera(RQXCamera& camera);
     void ChangeView(int view);
 
@@ -159,6 +169,8 @@ private:
     std::vector<RQX3dEntity*> entities;
     std::vector<RQXSprite3D*> sprites;
     std::vector<RQX2dEntity*> labels;
+    std::vector<RQX3dPointCloud*> clouds;
+    QXMesh* skinned = nullptr; ///< of skinned entities only
     std::vector<RQXCamera*> cameras;
 };
 
@@ -166,6 +178,7 @@ SharedWorld::SharedWorld(unsigned seed) : random(seed)
 {
     QXNewContext(context, nullptr, nullptr);
     auto& manager = *static_cast<RQXRenderManager*>(context->GetRenderManager());
+    manager.GetSettings().pointsMaxFillTime = 1e6f;
     for (int i = 0; i < ViewCount; ++i)
         views[i] = static_cast<RQXRenderContext*>(manager.MakeRenderContext(&windows[i], 0));
     level = static_cast<QXLevel*>(context->CreateObject(QXClassIds::Level));
@@ -193,12 +206,71 @@ SharedWorld::SharedWorld(unsigned seed) : random(seed)
         sprite->SetLocation(AnyPlace());
         Show(sprite);
     }
-    for (int i = 0; i < 2; ++i) {
+    for (int i = 0; i < 4; ++i) {
         RQX2dEntity* const label = Create(QXClassIds::Entity2d, "label", labels);
         label->SetScreenRect({10.0f, 10.0f, 60.0f, 40.0f});
         label->SetMaterial2D(Any(materials));
         Show(label);
     }
+    skinned = MakeMesh(4);
+    meshes.pop_back();
+    for (int i = 0; i < 2; ++i)
+        MakeSkinned(*entities[static_cast<std::size_t>(i)]);
+    for (int i = 0; i < 2; ++i) {
+        RQX3dPointCloud* const cloud = Create(QXClassIds::PointCloud, "c" + std::to_string(i), clouds);
+        BuildCloud(*cloud);
+        cloud->SetLocation(AnyPlace());
+        Show(cloud);
+    }
+}
+
+/// Two entities have the same mesh, each with bones of its own.
+void SharedWorld::MakeSkinned(RQX3dEntity& entity)
+{
+    entity.SelectMesh(skinned);
+    QXSkin& skin = *entity.MakeSkin();
+    skin.ResizeBones(2);
+    for (int bone = 0; bone < 2; ++bone) {
+        RQX3dEntity* const moved = entities[static_cast<std::size_t>(2 + Below(6))];
+        skin.FetchBoneRecord(bone)->AttachBoneEntity(moved);
+        skin.FetchBoneRecord(bone)->StoreBindMatrix(JxIdentityMatrix);
+    }
+    skin.ResizeVertices(skinned->GetVertexCount());
+    for (int i = 0; i < skinned->GetVertexCount(); ++i) {
+        QXSkinVertexData& vertex = *skin.FetchVertexRecord(i);
+        JxVec3 place;
+        skinned->GetVertexPosition(i, place);
+        vertex.StoreInitialPosition(place);
+        vertex.ResizeInfluences(1);
+        vertex.StoreBone(0, i % 2);
+        vertex.StoreWeight(0, 1.0f);
+    }
+}
+
+void SharedWorld::AddShapes(QXMesh& mesh)
+{
+    QXBlendShapeData shapes;
+    shapes.names.PushBack("wide");
+    shapes.targets.Resize(1);
+    shapes.targets[0] = {{}, 0, 1.0f, 1.0f, -1.0f};
+    for (int i = 0; i < 2; ++i) {
+        JxVec3 place;
+        JxVec3 normal;
+        mesh.GetVertexPosition(i, place);
+        mesh.GetVertexNormal(i, normal);
+        shapes.baseVertices.PushBack({i, place, normal});
+        shapes.targets[0].deltas.PushBack({i, {Between(-8, 8), Between(-4, 4), 0.0f}, {}});
+    }
+    mesh.SetBlendShapes(shapes);
+}
+
+void SharedWorld::BuildCloud(RQX3dPointCloud& cloud)
+{
+    std::vector<JxVec3> places;
+    for (int i = 0; i < 20; ++i)
+        places.push_back({Between(-3, 3), Between(-3, 3), Between(-3, 3)});
+    JxVec3 precision;
+    cloud.BuildFromArrays(20, places.data(), nullptr, nullptr, nullptr, precision);
 }
 
 QXMesh* SharedWorld::MakeMesh(int index)
@@ -221,12 +293,38 @@ QXMesh* SharedWorld::MakeMesh(int index)
 void SharedWorld::ChangeMesh(QXMesh& mesh)
 {
     const int vertex = Below(mesh.GetVertexCount());
-    switch (Below(7)) {
+    switch (Below(14)) {
+    case 7:
+        if (mesh.GetBlendShapeCount() == 0)
+            AddShapes(mesh);
+        break;
+    case 8:
+        mesh.BuildProgressiveMesh();
+        break;
+    case 9:
+        mesh.SetRenderedVertexCount(3 + Below(4));
+        break;
+    case 10:
+        if (QXMaterial* material = Any(materials))
+            mesh.AddChannel(material, Below(2) == 0);
+        break;
+    case 11:
+        mesh.ReverseWinding();
+        break;
+    case 12:
+        mesh.SetLineCount(1);
+        mesh.SetLine(0, 0, 1 + Below(2));
+        break;
+    case 13:
+        mesh.SplitVertices();
+        break;
     case 0:
     case 1:
         mesh.TranslateVertices({Between(-9, 9), Between(-4, 4), 0.0f});
         break;
     case 2:
+        if (mesh.GetBlendShapeCount() != 0)
+            break; // which know where their vertices are
         mesh.SetVertexPosition(vertex, {Between(-4, 4), Between(-4, 4), Between(-1, 1)});
         break;
     case 3:
@@ -276,9 +374,21 @@ void SharedWorld::ChangeMaterial(QXMaterial& material)
 
 void SharedWorld::ChangeEntity(RQX3dEntity& entity)
 {
-    switch (Below(8)) {
+    switch (Below(11)) {
+    case 8:
+        entity.SetShapeWeight(0, Between(0, 1));
+        break;
+    case 9:
+        entity.SetForcedBlending(Below(2) == 0);
+        break;
+    case 10: {
+        const JxBox box{{3, 3, 3}, {-3, -3, -3}};
+        entity.ForceBox(Below(2) == 0 ? &box : nullptr, Below(2) == 0);
+        break;
+    }
     case 0:
-        entity.SelectMesh(Any(meshes));
+        if (entity.GetSkinData() == nullptr)
+            entity.SelectMesh(Any(meshes));
         break;
     case 1:
         entity.SetVisibility(static_cast<std::uint32_t>(Below(3)));
@@ -326,6 +436,133 @@ void SharedWorld::ChangeSprite(RQXSprite3D& sprite)
     }
 }
 
+void SharedWorld::ChangeCloud(RQX3dPointCloud& cloud)
+{
+    switch (Below(12)) {
+    case 0:
+        cloud.EnableColors(true);
+        cloud.SetPointColor(Below(20), random() | 0xFF000000);
+        break;
+    case 1:
+        cloud.SetPivot(AnyPlace());
+        break;
+    case 2:
+        cloud.SetMaterial(Any(materials));
+        break;
+    case 3:
+        cloud.SetUseMaterialColor(Below(2) == 0);
+        break;
+    case 4:
+        BuildCloud(cloud);
+        break;
+    case 5:
+        cloud.ShowPoints(Below(2) == 0);
+        break;
+    case 6:
+    case 7: {
+        CloudSelection* selection = cloud.FindSelection("near");
+        if (selection == nullptr)
+            selection = cloud.AddSelection("near", 10);
+        cloud.SelectInBox({{Between(0, 3), 3.0f, 3.0f}, {Between(-3, 0), -3.0f, -3.0f}}, selection,
+                          Below(2) == 0);
+        if (Below(2) == 0) {
+            selection->SetMaterial(Any(materials));
+            selection->SetUseMaterialColor(Below(2) == 0);
+        }
+        break;
+    }
+    case 8:
+        cloud.RemoveSelectionByName("near");
+        break;
+    case 9:
+        cloud.SetDisplayLevel(Below(4));
+        break;
+    case 10:
+        cloud.SetLevelPointCount(1 + Below(3), 1 + Below(20));
+        break;
+    default:
+        cloud.AttachToParent(Below(3) == 0 ? nullptr : Any(entities));
+        break;
+    }
+}
+
+void SharedWorld::ChangeLabel(RQX2dEntity& label)
+{
+    switch (Below(8)) {
+    case 0:
+        label.SetParent2D(Below(3) == 0 ? nullptr : Any(labels));
+        break;
+    case 1:
+        label.SetBackLayer(Below(2) == 0);
+        break;
+    case 2:
+        label.SetDrawOrder(Below(3));
+        break;
+    case 3:
+        label.SetClippedByParent(Below(2) == 0);
+        break;
+    case 4:
+        label.SetClipToViewport(Below(2) == 0);
+        break;
+    case 5:
+        label.SetMaterial2D(Any(materials));
+        break;
+    case 6:
+        label.SetVisibility(static_cast<std::uint32_t>(Below(3)));
+        break;
+    default: {
+        const JxVec2 corner{static_cast<float>(Below(100)), static_cast<float>(Below(100))};
+        label.SetScreenRect({corner.x, corner.y, corner.x + 30.0f, corner.y + 20.0f});
+        break;
+    }
+    }
+}
+
+/// A new object gets the number of one that is destroyed.
+void SharedWorld::ReplaceObject()
+{
+    const auto replace = [&](auto& list, int id) {
+        const std::size_t place = static_cast<std::size_t>(Below(static_cast<int>(list.size())));
+        const QXObjectId gone = list[place]->GetId();
+        const std::string name = list[place]->GetName();
+        context->DestroyObjects(&gone, 1, QXDeletionFlags::ReuseIds);
+        const auto made = Create(id, name, list);
+        std::swap(list[place], list.back());
+        list.pop_back();
+        return made;
+    };
+    switch (Below(5)) {
+    case 0:
+        ChangeMaterial(*replace(materials, QXClassIds::Material));
+        break;
+    case 1:
+        replace(textures, QXClassIds::Texture)->Create(4, 4, 32, 0);
+        break;
+    case 2: {
+        const auto place = static_cast<std::size_t>(Below(static_cast<int>(meshes.size())));
+        context->DestroyObject(meshes[place]);
+        MakeMesh(static_cast<int>(place));
+        std::swap(meshes[place], meshes.back());
+        meshes.pop_back();
+        break;
+    }
+    case 3: {
+        RQX3dEntity* const entity = replace(entities, QXClassIds::Entity3d);
+        entity->SelectMesh(Any(meshes));
+        entity->SetLocation(AnyPlace());
+        Show(entity);
+        break;
+    }
+    default: {
+        RQX3dPointCloud* const cloud = replace(clouds, QXClassIds::PointCloud);
+        BuildCloud(*cloud);
+        cloud->SetLocation(AnyPlace());
+        Show(cloud);
+        break;
+    }
+    }
+}
+
 void SharedWorld::ChangeCamera(RQXCamera& camera)
 {
     switch (Below(5)) {
@@ -357,7 +594,9 @@ void SharedWorld::ChangeView(int view)
         changed.AttachViewpointToCamera(Any(cameras));
         break;
     case 1:
-        changed.DetachObject(entity);
+        // Picks find entities that aren't drawn, but don't follow their bones.
+        if (entity->GetSkinData() == nullptr)
+            changed.DetachObject(entity);
         break;
     case 2:
         changed.AttachObject(entity);
@@ -375,7 +614,14 @@ void SharedWorld::ChangeView(int view)
 
 void SharedWorld::Change()
 {
-    switch (Below(10)) {
+    switch (Below(14)) {
+    case 10:
+    case 11:
+        return ChangeCloud(*Any(clouds));
+    case 12:
+        return ChangeLabel(*Any(labels));
+    case 13:
+        return ReplaceObject();
     case 0:
     case 1:
         return ChangeMesh(*Any(meshes));
@@ -403,6 +649,9 @@ Picture SharedWorld::Look(int view)
     Picture picture;
     for (const RecordedDraw& draw : recorder.draws)
         Describe(draw, picture);
+    // Nothing is sorted then.
+    if (views[view]->GetMaterialOverrideMode() != QXMaterialOverrideMode::None)
+        picture.blended.clear();
     return picture;
 }
 
