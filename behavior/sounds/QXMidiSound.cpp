@@ -58,7 +58,7 @@ QXResult QXMidiSound::LoadState(QXChunk* chunk, QXSceneFile* file)
         return QXResults::InvalidParameter;
     QXSound::LoadState(chunk, file);
     if (chunk->FindSection(OldFileSection))
-        chunk->FetchTextInto(fileName);
+        LoadFileName(*chunk, file);
     SetFileName(GetFileName());
     return chunk->LoadResult();
 }

@@ -47,7 +47,7 @@ QXResult QXSound::LoadState(QXChunk* chunk, QXSceneFile* file)
     QXBeObject::LoadState(chunk, file);
     if (chunk->FindSection(FileSection)) {
         saveOption = chunk->FetchInt();
-        chunk->FetchTextInto(fileName);
+        LoadFileName(*chunk, file);
     }
     return chunk->LoadResult();
 }
@@ -66,6 +66,14 @@ QXResult QXSound::CopyFrom(const QXObject& from, QXDependencyContext& walk)
     fileName = source.fileName;
     saveOption = source.saveOption;
     return QXResults::Ok;
+}
+
+void QXSound::LoadFileName(QXChunk& chunk, const QXSceneFile* file)
+{
+    const JxString stored = chunk.FetchTextValue();
+    // A state names the file without its folder, which the sound still knows.
+    if (file != nullptr || QXFileNameIn(fileName.CStr()) != stored)
+        fileName = stored;
 }
 
 void QXSound::StoreFileName(const char* file)

@@ -19,6 +19,7 @@ public:
     const char* GetFileName() const { return fileName.CStr(); }
 
 protected:
+    void LoadFileName(QXChunk& chunk, const QXSceneFile* file);
     /// Keeps the file that the name leads to in the sound paths, or the name itself.
     void StoreFileName(const char* file);
 

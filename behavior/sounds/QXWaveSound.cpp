@@ -65,13 +65,18 @@ std::unique_ptr<QXChunk> QXWaveSound::SaveState(QXSceneFile* file, std::uint32_t
         chunk->PutInt(duration);
     }
     if (file != nullptr || (saveFlags & SettingsSection) != 0) {
-        const QXSound3dValues values = Read3dValues(QXSoundValueMask::Cone | QXSoundValueMask::Distances);
+        const bool hasSource = GetManagerOfSource() != nullptr;
+        const auto mixingValue = [&](int index) {
+            return hasSource ? GetMixingValue(index) : loadedMixing.values[index];
+        };
+        const QXSound3dValues values =
+            hasSource ? Read3dValues(QXSoundValueMask::Cone | QXSoundValueMask::Distances) : loadedValues3d;
         chunk->BeginSection(SettingsSection);
         chunk->PutDword(flags);
-        chunk->PutFloat(GetMixingValue(3));
+        chunk->PutFloat(mixingValue(3));
         chunk->PutFloat(mixing0);
-        chunk->PutFloat(GetMixingValue(4));
-        chunk->PutFloat(GetMixingValue(2));
+        chunk->PutFloat(mixingValue(4));
+        chunk->PutFloat(mixingValue(2));
         for (int unused = 0; unused < 3; ++unused)
             chunk->PutFloat(0.0f);
         chunk->PutFloat(values.innerConeAngle);
@@ -95,7 +100,7 @@ QXResult QXWaveSound::LoadState(QXChunk* chunk, QXSceneFile* file)
         return QXResults::InvalidParameter;
     QXSound::LoadState(chunk, file);
     if (chunk->FindSection(OldFileSection))
-        chunk->FetchTextInto(fileName);
+        LoadFileName(*chunk, file);
     SetFileName(GetFileName());
     if (chunk->FindSection(DurationSection))
         duration = chunk->FetchInt();
@@ -119,23 +124,32 @@ void QXWaveSound::LoadSettings(QXChunk& chunk)
 
     flags = chunk.FetchDword();
     LoadSoundFile(version >= FirstWithReport);
-    SetMixingValue(3, chunk.FetchFloat());
+    const auto loadMixing = [&](int index) {
+        loadedMixing.values[index] = chunk.FetchFloat();
+        SetMixingValue(index, loadedMixing.values[index]);
+    };
+    loadMixing(3);
     if (version < FirstWithReport)
         chunk.SkipWords(2);
-    SetMixingValue(0, chunk.FetchFloat());
-    SetMixingValue(4, chunk.FetchFloat());
-    SetMixingValue(2, chunk.FetchFloat());
+    loadMixing(0);
+    loadMixing(4);
+    loadMixing(2);
     if (version < FirstWithReport && GetKind() == PlainKind)
         return;
     chunk.SkipWords(3);
     const float inner = chunk.FetchFloat();
     const float outer = chunk.FetchFloat();
     const float outerLevel = chunk.FetchFloat();
-    if (version < FirstWithReport || version > LastWithoutCone)
+    if (version < FirstWithReport || version > LastWithoutCone) {
+        loadedValues3d.innerConeAngle = inner;
+        loadedValues3d.outerConeAngle = outer;
+        loadedValues3d.outerLevel = outerLevel;
         SetCone(inner, outer, outerLevel);
-    const float minimum = chunk.FetchFloat();
-    const float maximum = chunk.FetchFloat();
-    SetDistances(minimum, maximum, chunk.FetchInt());
+    }
+    loadedValues3d.minimumDistance = chunk.FetchFloat();
+    loadedValues3d.maximumDistance = chunk.FetchFloat();
+    loadedValues3d.distanceWord = static_cast<std::uint16_t>(chunk.FetchInt());
+    SetDistances(loadedValues3d.minimumDistance, loadedValues3d.maximumDistance, loadedValues3d.distanceWord);
     attachedObject = chunk.FetchObjectId();
     chunk.FetchBlockInto(&position, sizeof(position));
     chunk.FetchBlockInto(&direction, sizeof(direction));
@@ -174,6 +188,8 @@ QXResult QXWaveSound::CopyFrom(const QXObject& from, QXDependencyContext& walk)
     format = other.format;
     duration = other.duration;
     mixing0 = other.mixing0;
+    loadedMixing = other.loadedMixing;
+    loadedValues3d = other.loadedValues3d;
     LoadSoundFile(true);
     // Loading sets the values of an unused source.
     other.ReadValues(mixing, values3d);

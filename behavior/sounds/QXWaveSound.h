@@ -116,6 +116,9 @@ private:
     QXWaveFormat format;
     QXSoundMixing mixing;
     QXSound3dValues values3d;
+    // Loaded values, to be saved again while there is no source that has them
+    QXSoundMixing loadedMixing{{0.0f, 0.0f, 0.0f, 0.0f, 0.0f}};
+    QXSound3dValues loadedValues3d;
     std::int32_t duration = 0;
 
     std::unique_ptr<std::uint8_t[]> packagedFile; ///< that the reader reads, when it isn't on the disk

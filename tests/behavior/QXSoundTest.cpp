@@ -38,7 +38,7 @@ protected:
         return sound;
     }
     /// A sound's settings, as a chunk of the given object version has them.
-    QXWaveSound* Load(int version, std::initializer_list<std::uint32_t> settings)
+    QXWaveSound* Load(int version, const std::vector<std::uint32_t>& settings)
     {
         QXWaveSound* sound = Create<QXWaveSound>(QXClassIds::WaveSound);
         const std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::WaveSound);
@@ -161,6 +161,18 @@ TEST_F(QXSoundTest, AnswersWithoutManagers)
     ASSERT_TRUE(chunk->FindSection(FileSection));
     EXPECT_EQ(chunk->FetchInt(), 2);
     EXPECT_STREQ(chunk->FetchTextValue().CStr(), "ding.fakesound");
+    EXPECT_EQ(sound->LoadState(chunk.get(), nullptr), 0);
+    EXPECT_STREQ(sound->GetFileName(), "C:\\sounds\\ding.fakesound") << "a reset knows the folder";
+
+    // What was loaded is saved again.
+    const auto settings = {1u, Word(0.3f),  Word(0.2f), Word(0.4f), Word(0.6f), 0u,         0u,
+                           0u, Word(45.0f), Word(0.1f), Word(0.7f), Word(5.0f), Word(6.0f), 1u};
+    std::vector<std::uint32_t> whole = settings;
+    whole.resize(18); // attached to nothing, without vectors
+    const std::unique_ptr<QXChunk> again = Load(10, whole)->SaveState(nullptr, Everything);
+    ASSERT_TRUE(again->FindSection(SettingsSection));
+    for (const std::uint32_t word : settings)
+        EXPECT_EQ(again->FetchDword(), word);
 
     auto* midi = Create<QXMidiSound>(QXClassIds::MidiSound);
     EXPECT_EQ(midi->SetFileName("song.mid"), -24);
