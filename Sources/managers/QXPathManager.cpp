@@ -10,6 +10,7 @@
 #include "mathlib/files/JxSubFile.h"
 #include "mathlib/files/JxUrl.h"
 #include "mathlib/files/QXPathSplitter.h"
+#include "platform/system/SystemFiles.h"
 
 #include <cstdlib>
 #include <cstring>
@@ -102,6 +103,8 @@ void QXPathManager::GetTemporaryFolder(JxString& out)
         JxJoinDirectoryAndFile(folder, parent.CStr(), name.CStr());
         if (JxMakeDirectory(folder.CStr(), true))
             temporaryFolder = folder;
+        else if (!SystemNameIsTaken(folder.CStr()))
+            break; // no folder can be made there
     }
     out = temporaryFolder;
 }

@@ -222,6 +222,21 @@ const Variable* AsReadable(const QXVariable* variable, QXVariableType type)
     const bool fits = variable != nullptr && variable->ValueType() == type;
     return fits ? static_cast<const Variable*>(variable) : nullptr;
 }
+
+template <class Variable, class Value>
+int ReadWatched(QXVariableManager& manager, const char* name, const QXVariable* variable, QXVariableType type,
+                Value& out)
+{
+    const auto* const source = AsReadable<Variable>(variable, type);
+    if (source == nullptr)
+        return 0;
+    manager.NotifyReadWatcher(name);
+    // The watcher may have taken it away.
+    if (manager.GetVariable(name) != variable)
+        return 0;
+    out = source->Value();
+    return 1;
+}
 } // namespace
 
 int QXVariableManager::StoreInt(const char* name, QXVariable* variable, std::int32_t value)
@@ -256,32 +271,17 @@ int QXVariableManager::StoreString(const char* name, QXVariable* variable, const
 
 int QXVariableManager::ReadInt(const char* name, const QXVariable* variable, std::int32_t& out)
 {
-    const auto* source = AsReadable<VariableInt>(variable, QXVariableType::Int);
-    if (source == nullptr)
-        return 0;
-    NotifyReadWatcher(name);
-    out = source->Value();
-    return 1;
+    return ReadWatched<VariableInt>(*this, name, variable, QXVariableType::Int, out);
 }
 
 int QXVariableManager::ReadFloat(const char* name, const QXVariable* variable, float& out)
 {
-    const auto* source = AsReadable<VariableFloat>(variable, QXVariableType::Float);
-    if (source == nullptr)
-        return 0;
-    NotifyReadWatcher(name);
-    out = source->Value();
-    return 1;
+    return ReadWatched<VariableFloat>(*this, name, variable, QXVariableType::Float, out);
 }
 
 int QXVariableManager::ReadString(const char* name, const QXVariable* variable, JxString& out)
 {
-    const auto* source = AsReadable<VariableString>(variable, QXVariableType::String);
-    if (source == nullptr)
-        return 0;
-    NotifyReadWatcher(name);
-    out = source->Value();
-    return 1;
+    return ReadWatched<VariableString>(*this, name, variable, QXVariableType::String, out);
 }
 
 void QXVariableManager::AddWatcher(const char* name, Watcher* watcher)
@@ -441,8 +441,8 @@ void QXVariableManager::CollectSaved(QXVariableType type, JxArray<SavedValue<Val
             ((flags & QXVariableFlags::SavedWhenModified) != 0 && !variable->IsModified()))
             continue;
         SavedValue<Value> entry{name, {}};
-        (this->*read)(name.CStr(), variable, entry.value);
-        saved.PushBack(std::move(entry));
+        if ((this->*read)(name.CStr(), variable, entry.value) != 0)
+            saved.PushBack(std::move(entry));
     }
 }
 

@@ -10,6 +10,7 @@
 #include "tests/support/EngineTest.h"
 #include "tests/support/TempFolder.h"
 
+#include <algorithm>
 #include <limits>
 
 namespace {
@@ -131,6 +132,44 @@ TEST_F(QXVariables, AreToldApartByOwnerKindAndFlags)
     EXPECT_STREQ(path.CStr(), "here");
     EXPECT_STRNE(QXGetStartPath(), "");
     Variables().UnregisterVariable("Test/Path");
+}
+
+/// Adds variables when one is written, and takes away the one that is going to be read.
+class RestlessWatcher : public QXVariableManager::Watcher
+{
+public:
+    explicit RestlessWatcher(QXVariableManager& variables) : variables(variables) {}
+    void BeforeRead(const char* name) override { variables.UnregisterVariable(name); }
+    void AfterWrite(const char* name) override
+    {
+        for (int i = 0; i < 20; ++i) {
+            const std::string added = std::string(name) + std::to_string(i);
+            variables.RegisterIntVariable(added.c_str(), &value, 0, QXVariableFlags::SavedWithLevel, "");
+        }
+    }
+
+    QXVariableManager& variables;
+    std::int32_t value = 0;
+};
+
+TEST_F(QXVariables, MayComeAndGoWhileTheyAreWalked)
+{
+    RestlessWatcher watcher(Variables());
+    Variables().AddWatcher("Test/Value", &watcher);
+    Variables().RegisterIntVariable("Test/Value", &watcher.value, 0, QXVariableFlags::SavedWithLevel, "");
+    Variables().RestoreDefaults(QXVariableManager::DefaultsOf::All);
+    const std::unique_ptr<QXChunk> data = Variables().SaveData(StartFile(true).get());
+    constexpr std::uint32_t Values = 0x98CC3CC9;
+    ASSERT_TRUE(data->FindSection(Values));
+    std::vector<std::string> saved;
+    for (int count = data->FetchInt(); count > 0; --count, data->FetchInt())
+        saved.push_back(data->FetchTextValue().CStr());
+    EXPECT_EQ(std::ranges::count(saved, "Test/Value"), 0);
+    EXPECT_EQ(std::ranges::count(saved, "Test/Value19"), 1);
+
+    Variables().RemoveWatcher("Test/Value");
+    for (int i = 0; i < 20; ++i)
+        Variables().UnregisterVariable(("Test/Value" + std::to_string(i)).c_str());
 }
 
 TEST_F(QXVariables, OfAFreshContextHaveTheirDefaults)
