@@ -18,14 +18,13 @@
 #include "Sources/plugins/QXPluginManager.h"
 #include "behavior/QXBehavior.h"
 #include "behavior/parameters/QXParameter.h"
-#include "behavior/parameters/QXParameterIn.h"
-#include "behavior/scenes/QXDataArray.h"
 #include "mathlib/files/QXPathSplitter.h"
 #include "mathlib/logs/JxLogger.h"
 
 #include <algorithm>
 #include <cctype>
 #include <limits>
+#include <span>
 
 namespace {
 // Bits of the write mode.
@@ -63,30 +62,14 @@ public:
         : attributes(*file.GetContext()->GetAttributeManager()),
           parameters(*file.GetContext()->GetParameterManager())
     {
-        const auto forEach = [&file](std::initializer_list<QXClassId> classIds, auto mark) {
-            for (const QXClassId classId : classIds) {
-                for (const int index : file.GetIndicesOfClass(classId)) {
-                    if (QXObject* object = file.GetContext()->GetObject(file.GetEntry(index)->id))
-                        mark(*object);
-                }
+        for (const QXClassId classId : {+QXClassIds::ParameterOut, +QXClassIds::ParameterLocal}) {
+            for (const int index : file.GetIndicesOfClass(classId)) {
+                if (QXObject* object = file.GetContext()->GetObject(file.GetEntry(index)->id))
+                    MarkAttribute(static_cast<QXParameter&>(*object));
             }
-        };
-        forEach({QXClassIds::ParameterOut, QXClassIds::ParameterLocal}, [this](QXObject& object) {
-            auto& parameter = static_cast<QXParameter&>(object);
-            MarkType(parameter.GetTypeGuid());
-            MarkAttribute(parameter);
-        });
-        forEach({QXClassIds::Parameter, QXClassIds::ParameterVariable},
-                [this](QXObject& object) { MarkType(static_cast<QXParameter&>(object).GetTypeGuid()); });
-        forEach({QXClassIds::ParameterIn},
-                [this](QXObject& object) { MarkType(static_cast<QXParameterIn&>(object).GetTypeGuid()); });
-        forEach({QXClassIds::DataArray}, [this](QXObject& object) {
-            const auto& table = static_cast<QXDataArray&>(object);
-            for (int column = 0; column < table.GetColumnCount(); ++column)
-                MarkType(table.GetColumnParameterType(column));
-        });
-        for (int type = 0; type < attributes.GetAttributeTypeCount(); ++type)
-            MarkType(attributes.GetAttributeParameterGuid(type));
+        }
+        for (int type = 0; type < parameters.GetTypeCount(); ++type)
+            MarkType(type, file);
     }
     ~SavedTypeMarks()
     {
@@ -101,24 +84,29 @@ public:
     SavedTypeMarks& operator=(const SavedTypeMarks&) = delete;
 
 private:
-    /// Lists of names out of a file, also those that a structure's members need.
-    void MarkType(const QXGuid& guid)
+    /// Lists of names that came out of a file. Whatever needs one names its GUID: parameters and inputs,
+    /// columns of tables, states within states.
+    void MarkType(int index, const QXSceneFile& file)
     {
         constexpr std::uint32_t ListTypes = QXParameterTypeFlags::Enumeration | QXParameterTypeFlags::FlagSet;
 
-        QXParameterTypeRecord* const type = parameters.GetTypeRecordByGuid(guid);
-        if (type == nullptr || seenTypes.TestBit(static_cast<std::uint32_t>(type->index)))
+        QXParameterTypeRecord* const type = parameters.GetTypeRecord(index);
+        if (type == nullptr || (type->flags & QXParameterTypeFlags::LoadedFromFile) == 0 ||
+            (type->flags & ListTypes) == 0 || (type->flags & QXParameterTypeFlags::SavedWithFile) != 0 ||
+            (!file.HoldsGuid(type->guid) && !IsValueOfAttribute(type->guid)))
             return;
-        seenTypes.SetBit(static_cast<std::uint32_t>(type->index));
-        if (const QXStructDescription* structure = parameters.GetStructDescription(type->index)) {
-            for (const QXGuid& member : structure->types)
-                MarkType(member);
+        type->flags |= QXParameterTypeFlags::SavedWithFile;
+        markedTypes.PushBack(index);
+    }
+
+    bool IsValueOfAttribute(const QXGuid& type) const
+    {
+        for (int i = 0; i < attributes.GetAttributeTypeCount(); ++i) {
+            if (attributes.GetAttributeParameterGuid(i) == type &&
+                (attributes.GetAttributeFlags(i) & QXAttributeFlags::NotSaved) == 0)
+                return true;
         }
-        if ((type->flags & QXParameterTypeFlags::LoadedFromFile) != 0 && (type->flags & ListTypes) != 0 &&
-            (type->flags & QXParameterTypeFlags::SavedWithFile) == 0) {
-            type->flags |= QXParameterTypeFlags::SavedWithFile;
-            markedTypes.PushBack(type->index);
-        }
+        return false;
     }
 
     /// The attribute that a parameter names.
@@ -139,7 +127,6 @@ private:
     QXParameterManager& parameters;
     JxArray<int> markedAttributes;
     JxArray<int> markedTypes;
-    JxBitSet seenTypes;
 };
 
 /// Objects that the file only names carry the mark of a reference while all others save themselves.
@@ -260,7 +247,7 @@ void QXSceneFile::NoteObject(QXObject* object)
     holdsSceneOrLevel = holdsSceneOrLevel || QXIsSceneOrLevel(object);
 }
 
-void QXSceneFile::AppendEntry(QXObject* object, std::uint32_t flags, bool isReference)
+QXSceneFileObject& QXSceneFile::AppendEntry(QXObject* object, std::uint32_t flags, bool isReference)
 {
     QXSceneFileObject entry;
     entry.id = object->GetId();
@@ -274,6 +261,7 @@ void QXSceneFile::AppendEntry(QXObject* object, std::uint32_t flags, bool isRefe
     const int classId = static_cast<int>(object->ClassId());
     if (classId < indicesByClass.Count())
         indicesByClass[classId].PushBack(index);
+    return entries.back();
 }
 
 void QXSceneFile::AddObjectReference(QXObject* object, std::uint32_t flags)
@@ -460,6 +448,18 @@ JxBitSet QXSceneFile::FindManagerInts(const QXGuid& manager, int end) const
             entry.chunk->FindManagerInts(manager, end, found);
     }
     return found;
+}
+
+bool QXSceneFile::HoldsGuid(const QXGuid& guid) const
+{
+    const std::uint32_t halves[] = {guid.first, guid.second};
+    return std::ranges::any_of(entries, [&halves](const QXSceneFileObject& entry) {
+        if (entry.chunk == nullptr || entry.chunk->Words() == nullptr)
+            return false;
+        const std::span data(entry.chunk->Words() + 1,
+                             static_cast<std::size_t>(entry.chunk->PayloadSize()) / sizeof(std::uint32_t));
+        return !std::ranges::search(data, halves).empty();
+    });
 }
 
 QXResult QXSceneFile::CompleteSave()

@@ -123,6 +123,8 @@ public:
     /// The numbers of a manager, below the end, that the chunks of the table name. For managers while they
     /// save.
     JxBitSet FindManagerInts(const QXGuid& manager, int end) const;
+    /// Whether a chunk of the table, or one nested in it, names the GUID.
+    bool HoldsGuid(const QXGuid& guid) const;
 
     bool HoldsSceneOrLevel() const { return holdsSceneOrLevel; }
 
@@ -134,8 +136,8 @@ public:
     JxArray<QXPluginDependency>& GetPluginDependencies() { return pluginDependencies; }
 
 protected:
-    /// Loaders list the file's objects with it, too.
-    void AppendEntry(QXObject* object, std::uint32_t flags, bool isReference);
+    /// Loaders list the file's objects with it, too. The answer is valid until the next one.
+    QXSceneFileObject& AppendEntry(QXObject* object, std::uint32_t flags, bool isReference);
 
 private:
     void NoteObject(QXObject* object);

@@ -61,11 +61,6 @@ QXColumnType QXDataArray::GetColumnKind(int column) const
     return column >= 0 && column < columns.Count() ? columns[column].type : QXColumnType::None;
 }
 
-QXGuid QXDataArray::GetColumnParameterType(int column) const
-{
-    return GetColumnKind(column) == QXColumnType::Parameter ? columns[column].parameterType : QXGuid{};
-}
-
 QXArrayCell* QXDataArray::GetRow(int row) const
 {
     return row >= 0 && row < rows.Count() ? rows[row].get() : nullptr;

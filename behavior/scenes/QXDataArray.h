@@ -65,8 +65,6 @@ public:
     int GetColumnCount() const { return columns.Count(); }
     /// None outside the array.
     QXColumnType GetColumnKind(int column) const;
-    /// (0, 0) but for Parameter columns.
-    QXGuid GetColumnParameterType(int column) const;
     int CountRows() const { return rows.Count(); }
     /// One cell for each column; null outside the array.
     QXArrayCell* GetRow(int row) const;

@@ -1,11 +1,18 @@
 #include "Sources/files/QXFile.h"
 
 #include "Sources/files/QXStreamWriter.h"
+#include "Sources/managers/QXAttributeManager.h"
 #include "Sources/managers/QXBaseManager.h"
+#include "Sources/managers/QXMessageManager.h"
+#include "Sources/managers/QXParameterManager.h"
 #include "Sources/managers/QXVariableManager.h"
 #include "Sources/objects/QXBeObject.h"
 #include "Sources/objects/QXClassDefinition.h"
 #include "Sources/objects/QXObjectIdList.h"
+#include "Sources/objects/QXObjectState.h"
+#include "behavior/parameters/QXParameter.h"
+#include "behavior/parameters/QXParameterTypes.h"
+#include "behavior/parameters/QXStructParameterView.h"
 #include "behavior/scenes/QXGroup.h"
 #include "behavior/scenes/QXLevel.h"
 #include "behavior/scenes/QXScene.h"
@@ -192,6 +199,64 @@ TEST_F(QXSceneFileTest, AReferenceBecomesAnObjectAndLeavesNoMark)
     EXPECT_FALSE(read.objects[0].isReference);
     EXPECT_TRUE(read.objects[1].isReference);
     EXPECT_FALSE(second->HasObjectFlags(QXObjectFlags::SavedAsReference));
+}
+
+TEST_F(QXSceneFileTest, NumbersComeWithTheNamesThatTheyStandFor)
+{
+    constexpr QXGuid moods = {1, 2};
+    constexpr QXGuid habit = {3, 4};
+    const auto registerHabit = [&] {
+        JxArray<QXGuid> members;
+        for (const QXGuid& type : {QXParameterTypes::Message, QXParameterTypes::Attribute, moods})
+            members.PushBack(type);
+        context->GetParameterManager()->RegisterStructType(habit, "Habit", "answers,needs,mood", members);
+    };
+    context->GetParameterManager()->RegisterEnumType(moods, "Moods", "Calm=1,Wild=2");
+    context->GetParameterManager()->GetTypeRecordByGuid(moods)->flags |= QXParameterTypeFlags::LoadedFromFile;
+    registerHabit();
+    QXAttributeManager* attributes = context->GetAttributeManager();
+    const auto registerAttribute = [&](const char* name, const QXGuid& type) {
+        return attributes->RegisterAttributeType(name, type, QXClassIds::BeObject,
+                                                 QXAttributeFlags::Permanent);
+    };
+    const int food = registerAttribute("Food", {});
+    const int habits = registerAttribute("Habits", habit);
+    const int values[] = {context->GetMessageManager()->RegisterMessageType("Whistle"), food, 2};
+
+    // Only the initial state of the cat still has all this.
+    auto* level = Create<QXLevel>(QXClassIds::Level, "Home");
+    context->SetCurrentLevel(level);
+    auto* cat = Create<QXBeObject>(QXClassIds::BeObject, "Cat");
+    level->AddObject(cat);
+    cat->SetAttribute(habits);
+    const auto habitsOf = [&](QXBeObject* object) {
+        return QXStructParameterView(static_cast<QXParameter*>(
+            object->GetAttributeParameter(attributes->GetAttributeTypeByName("Habits"))));
+    };
+    for (int i = 0; i < 3; ++i)
+        habitsOf(cat).GetMember(i)->StoreValue(&values[i]);
+    level->GetLevelScene()->FindEntry(cat)->initialState = QXSaveObjectState(cat, Everything);
+    cat->RemoveAttribute(habits);
+    ASSERT_EQ(SaveObjects(PathOf("cat.zko"), {level}), 0);
+
+    MakeContext();
+    attributes = context->GetAttributeManager();
+    registerHabit();
+    context->GetMessageManager()->RegisterMessageType("Shout");
+    registerAttribute("Weight", {});
+    SceneFileReader(PathOf("cat.zko")).LoadInto(*context);
+    cat = static_cast<QXBeObject*>(context->FindObjectByName("Cat", QXClassIds::BeObject));
+    level = static_cast<QXLevel*>(context->FindObjectByName("Home", QXClassIds::Level));
+    ASSERT_TRUE(cat != nullptr && level != nullptr);
+    QXLoadObjectState(cat, level->GetLevelScene()->GetInitialStateChunk(cat));
+    const QXStructParameterView members = habitsOf(cat);
+    ASSERT_EQ(members.GetMemberCount(), 3);
+    for (const auto& [member, expected] :
+         {std::pair(0, "Whistle"), std::pair(1, "Food"), std::pair(2, "Wild")}) {
+        char text[100] = "";
+        members.GetMember(member)->FormatValueText(text, false);
+        EXPECT_STREQ(text, expected);
+    }
 }
 
 TEST_F(QXSceneFileTest, ObjectsThatNeedEachOtherAreSavedOnce)

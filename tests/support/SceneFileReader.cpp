@@ -282,7 +282,6 @@ std::vector<QXObject*> SceneFileReader::LoadInto(QXEngineContext& context) const
             return made;
         made.push_back(created);
         ids[object.id] = created->GetId();
-        file.AppendEntry(created, 0, object.isReference);
     }
     const auto chunkOf = [&](const Bytes& stored) {
         const Bytes state = WithIds(ids, stored);
@@ -290,13 +289,17 @@ std::vector<QXObject*> SceneFileReader::LoadInto(QXEngineContext& context) const
         chunk->LoadSerialized(state.data(), state.size());
         return chunk;
     };
+    // The managers renumber what the objects' states name.
+    for (std::size_t i = 0; i < made.size(); ++i)
+        file.AppendEntry(made[i], 0, objects[i].isReference).chunk = chunkOf(objects[i].state);
     for (const ManagerData& data : managers) {
         if (QXBaseManager* manager = context.GetManagerByGuid(data.manager))
             manager->LoadSavedData(chunkOf(data.state).get(), &file);
     }
     for (std::size_t i = 0; i < made.size(); ++i) {
         if (!objects[i].state.empty()) {
-            EXPECT_EQ(made[i]->LoadState(chunkOf(objects[i].state).get(), &file), 0) << objects[i].name;
+            QXChunk* const state = file.GetEntry(static_cast<int>(i))->chunk.get();
+            EXPECT_EQ(made[i]->LoadState(state, &file), 0) << objects[i].name;
         }
     }
     for (QXObject* object : made)
