@@ -478,9 +478,14 @@ bool QXBitmapData::SetStorageMode(QXBitmapStorageMode mode)
     if (mode == state.storageMode)
         return false;
     state.storageMode = mode;
-    if (movie == nullptr && mode == QXBitmapStorageMode::Discard)
-        for (QXBitmapSlot& slot : slots)
-            ResolveFileName(slot.file.name);
+    if (movie == nullptr && mode == QXBitmapStorageMode::Discard) {
+        for (QXBitmapSlot& slot : slots) {
+            if (slot.picture.IsEmpty())
+                ResolveFileName(slot.file.name);
+            else
+                FindInFile(slot); // the name may lead to another picture by now
+        }
+    }
     const bool keepsFiles = KeepsOriginalFiles();
     if (keepsFiles)
         DropReloadablePixels(state.currentSlot);

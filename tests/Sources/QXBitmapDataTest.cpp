@@ -302,6 +302,17 @@ TEST_F(QXBitmapDataTest, OriginalFilesStandInForPixels)
     EXPECT_FALSE(bitmap.Resize(4, 4));
     EXPECT_EQ(console, "Image can not be resized in discard mode. Resize the source image file.\n");
     EXPECT_EQ(bitmap.ImageWidth(), 2);
+
+    // A file of the same name doesn't stand in for one that is gone.
+    const TempFolder elsewhere;
+    elsewhere.Write("a.fake", FakeImageReader::File(4, 4, JxPixelFormats::Argb8888, 0xFF000000));
+    context->GetPathManager()->AddPath(QXPathManager::BitmapPaths, elsewhere.path.c_str());
+    QXBitmapData last(context);
+    last.SetSaveMode(QXBitmapSaveMode::ReferenceFiles);
+    ASSERT_TRUE(last.LoadSlot(file.c_str(), 0));
+    std::filesystem::remove(file);
+    last.SetStorageMode(QXBitmapStorageMode::Discard);
+    EXPECT_EQ(last.PixelAt(0, 0, 0), 0xFF102030);
 }
 
 TEST_F(QXBitmapDataTest, SavesToFilesOfAnyKnownKind)

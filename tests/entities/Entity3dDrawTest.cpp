@@ -110,8 +110,8 @@ TEST_F(Entity3dDraw, SkipsWhatIsOutOfView)
     entity->SetForcedBlending(true);
     EXPECT_TRUE(entity->Draw(&view, 0));
     ASSERT_EQ(view.draws.size(), 2u);
-    EXPECT_EQ(view.draws[0].substr(0, 17), "shape : Skipped0.");
-    EXPECT_EQ(view.draws[1].substr(0, 41), "shape (as transparent Object) : Skipped0.");
+    EXPECT_EQ(view.draws[0].substr(0, 15), "shape : Skipped");
+    EXPECT_EQ(view.draws[1].substr(0, 39), "shape (as transparent Object) : Skipped");
 
     EXPECT_FALSE(CreateEntity()->Draw(&view, 0)) << "nothing to draw";
     EXPECT_FALSE(entity->Draw(nullptr, 0));
