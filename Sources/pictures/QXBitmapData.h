@@ -256,6 +256,7 @@ private:
     bool ShowFrame(int frame);
 
     bool IsSavedAsFile(QXBitmapSlot& slot, QXBitmapSaveMode mode, QXSceneFile& file) const;
+    bool IsFoundByName(const JxString& fileName) const;
     const QXPicture& FindPictureToSave(const QXBitmapSlot& slot, QXPicture& loaded, QXSceneFile* file) const;
     bool SaveEncodedImages(QXChunk& chunk, QXSceneFile* file, std::uint32_t tag) const;
     void SaveRawImages(QXChunk& chunk, QXSceneFile* file, std::uint32_t tag,

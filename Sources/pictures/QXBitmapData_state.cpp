@@ -66,7 +66,19 @@ bool QXBitmapData::IsSavedAsFile(QXBitmapSlot& slot, QXBitmapSaveMode mode, QXSc
     }
     if (mode != QXBitmapSaveMode::ReferenceFiles)
         return false;
-    return isInFile ? file.CanReferToPicture(slot.file.name) : slot.picture.IsEmpty();
+    return isInFile ? file.CanReferToPicture(slot.file.name) && IsFoundByName(slot.file.name)
+                    : slot.picture.IsEmpty();
+}
+
+/// Whether no other picture comes first where the file is looked for without its folder. Files outside the
+/// search paths are for those who load the scene to place.
+bool QXBitmapData::IsFoundByName(const JxString& fileName) const
+{
+    JxString found = QXFileNameIn(fileName.CStr());
+    if (!ResolveFileName(found) || found == fileName)
+        return true;
+    const QXPicture picture = LoadPicture(fileName, JxPixelFormats::Argb8888);
+    return picture.IsEmpty() || QXIsSamePicture(LoadPicture(found, JxPixelFormats::Argb8888), picture);
 }
 
 /// The slot's picture for a save; `loaded` keeps it if it has to come from its file, which may have more of

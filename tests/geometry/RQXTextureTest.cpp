@@ -1,9 +1,12 @@
 #include "Sources/files/QXChunk.h"
+#include "Sources/managers/QXPathManager.h"
 #include "Sources/objects/QXObjectState.h"
 #include "tests/geometry/MaterialTest.h"
 #include "tests/support/FakeImageReader.h"
 #include "tests/support/SceneFileReader.h"
 #include "tests/support/TempFolder.h"
+
+#include <algorithm>
 
 namespace {
 
@@ -246,17 +249,27 @@ TEST_F(RQXTextureTest, PicturesOfOneFileNameStayApart)
         ASSERT_TRUE(texture->LoadImage(folders[textures.size()].Write("skin.fake", picture).c_str(), 0));
         textures.push_back(texture);
     }
+    const auto countStored = [&](const std::vector<QXObject*>& saved) -> std::size_t {
+        const SceneFileReader read(folder.File("skins.zko"));
+        return std::ranges::count_if(saved, [&](const QXObject* texture) {
+            return SceneFileReader::ReadChunk(read.Find(QXClassIds::Texture, texture->GetName())->state)
+                ->FindSection(0x20000);
+        });
+    };
     for (const auto mode : {QXBitmapSaveMode::ReferenceFiles, QXBitmapSaveMode::IncludeFiles}) {
         context->SetBitmapSaveOptions(mode);
         ASSERT_EQ(SaveObjects(folder.File("skins.zko"), textures), 0);
         const SceneFileReader read(folder.File("skins.zko"));
         ASSERT_EQ(read.includedFiles.size(), mode == QXBitmapSaveMode::IncludeFiles);
-        int storedCount = 0;
-        for (QXObject* const texture : textures)
-            storedCount +=
-                SceneFileReader::ReadChunk(read.Find(QXClassIds::Texture, texture->GetName())->state)
-                    ->FindSection(0x20000);
-        EXPECT_EQ(storedCount + read.includedFiles.size(), 2u);
+        EXPECT_EQ(countStored(textures) + read.includedFiles.size(), 2u);
+    }
+
+    // The search paths lead to one of them only.
+    context->SetBitmapSaveOptions(QXBitmapSaveMode::ReferenceFiles);
+    context->GetPathManager()->AddPath(QXPathManager::BitmapPaths, folders[1].path.c_str());
+    for (const std::size_t texture : {0, 1}) {
+        ASSERT_EQ(SaveObjects(folder.File("skins.zko"), {textures[texture]}), 0);
+        EXPECT_EQ(countStored({textures[texture]}), 1 - texture);
     }
 }
 
