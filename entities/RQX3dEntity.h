@@ -305,6 +305,12 @@ public:
     const JxBox& GetOwnWorldBox() const { return worldBox; }
     /// Holds that one whichever way the entity turns to its viewers.
     virtual JxBox GetRoomInAnyView() const { return worldBox; }
+    /// Whether the box depends on others that may stand anywhere and move without a word: the bones of a
+    /// skin.
+    virtual bool FollowsOthers() const { return skin != nullptr; }
+    /// Gives the active mesh this entity's own pose again, should another entity have been drawn with it
+    /// since.
+    void RestorePose();
 
 protected:
     void EnterScene(QXScene* scene, bool withDependencies) override;

@@ -145,21 +145,22 @@ bool RQX3dEntity::Draw(QXRenderContext* renderContext, std::uint32_t drawFlags)
     if (batcher != nullptr && !CanBeBatched()) {
         // Comes back here when the batches are drawn.
         batcher->GetPriorityGroup(GetDrawOrder()).directEntities.PushBack(this);
-    } else {
-        if (batcher != nullptr) {
-            DrawIntoBatch(*renderContext, batcher->GetPriorityGroup(GetDrawOrder()));
-        } else {
-            if (wasTested && (drawFlags & QX3dDrawFlags::MatrixIsSet) == 0)
-                rasterizer->SetTransform(QXTransformKind::World, worldMatrix);
-            DrawDirectly(*renderContext);
-        }
-        renderFlags &= ~RenderFlags::FrustumTested;
+        return true;
     }
+    const JxRect extents = screenExtents; // callbacks may draw other views
+    if (batcher != nullptr) {
+        DrawIntoBatch(*renderContext, batcher->GetPriorityGroup(GetDrawOrder()));
+    } else {
+        if (wasTested && (drawFlags & QX3dDrawFlags::MatrixIsSet) == 0)
+            rasterizer->SetTransform(QXTransformKind::World, worldMatrix);
+        DrawDirectly(*renderContext);
+    }
+    renderFlags &= ~RenderFlags::FrustumTested;
     if (IsMarkedForDeletion())
         return true;
 
     if ((drawFlags & QX3dDrawFlags::ExtentsMask) != 0)
-        renderContext->AddExtents(screenExtents, this);
+        renderContext->AddExtents(extents, this);
     else
         renderContext->RecordDrawnObject(this);
     if (batcher != nullptr)
@@ -251,6 +252,13 @@ void RQX3dEntity::DeformMesh(QXRenderContext* renderContext)
     posedStamp = inHardware ? 0 : mesh.GetPositionStamp();
 }
 
+void RQX3dEntity::RestorePose()
+{
+    const bool isPosed = activeMesh != nullptr && (skin != nullptr || activeMesh->GetBlendShapeCount() != 0);
+    if (isPosed && posedStamp != static_cast<const RQXMesh*>(activeMesh)->GetPositionStamp())
+        DeformMesh(nullptr);
+}
+
 void RQX3dEntity::DrawShape(QXRenderContext& renderContext, QXRasterizerContext& rasterizer)
 {
     if (skin != nullptr)
@@ -292,10 +300,7 @@ int RQX3dEntity::IntersectRay(const JxVec3& origin, const JxVec3& end, QXRayHit*
         PointFromFrame(localOrigin, origin, reference);
         PointFromFrame(localEnd, end, reference);
     }
-    // Another entity may have given the mesh its own pose since this one was drawn.
-    const bool isPosed = skin != nullptr || activeMesh->GetBlendShapeCount() != 0;
-    if (isPosed && posedStamp != static_cast<const RQXMesh*>(activeMesh)->GetPositionStamp())
-        DeformMesh(nullptr);
+    RestorePose();
     if ((activeMesh->GetMeshFlags() & QXMeshFlags::FaceNormalsValid) == 0)
         activeMesh->BuildFaceNormals();
     JxMat4 clipMatrix;

@@ -314,7 +314,7 @@ bool RQXRenderContext::NoteFloorDot3Lighting(RQXMaterial* material, int stage)
 void RQXRenderContext::AddExtents(const JxRect& screen, RQX3dEntity* entity)
 {
     if (entity != nullptr) {
-        if (!IsDrawingIntoTexture() || redirection.showsWindow)
+        if (DrawsForWindow())
             drawnObjects.PushBack({entity, screen});
         return;
     }

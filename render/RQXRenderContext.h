@@ -440,13 +440,15 @@ private:
 
     bool PickInSubViews(const JxVec2& place, QXRayHit& hit, bool includeUnpickable) const;
     void PickInScene(const JxVec2& point, const JxVec2& place, QXRayHit& hit, bool includeUnpickable);
-    bool PickLine(const RQX3dEntity& entity, const JxVec2& place, QXRayHit& hit);
+    bool PickLine(RQX3dEntity& entity, const JxVec2& place, QXRayHit& hit);
     QXResult RenderWholeFrame(std::uint32_t options);
     QXResult DrawFrame(std::uint32_t options);
     bool BeginRedirection(QXTexture& texture, int cubeFace, bool showsWindow);
     void EndRedirection();
     void CopyToRedirectedTexture();
 
+    /// Whether what is drawn is seen in the window, even if by way of a texture.
+    bool DrawsForWindow() const { return !IsDrawingIntoTexture() || redirection.showsWindow; }
     void DumpBuffersOnRequest();
     bool RunDebugMode();
     JxString DescribeDebugLines() const;

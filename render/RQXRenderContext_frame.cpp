@@ -296,7 +296,7 @@ QXResult RQXRenderContext::PaintScene(std::uint32_t options)
         return QXResults::Ok;
 
     // What is drawn in the middle of a frame belongs to it.
-    if (painting == nullptr && !IsDrawingIntoTexture() && (options & Options::SubView) == 0)
+    if (painting == nullptr && DrawsForWindow() && (options & Options::SubView) == 0)
         drawnObjects.Clear();
     ++frameCount;
     rasterizer->GetStateCache().ResetCounts();

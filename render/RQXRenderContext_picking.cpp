@@ -118,13 +118,14 @@ private:
 } // namespace
 
 /// The first line of the entity's mesh that passes the place within a few pixels.
-bool RQXRenderContext::PickLine(const RQX3dEntity& entity, const JxVec2& place, QXRayHit& hit)
+bool RQXRenderContext::PickLine(RQX3dEntity& entity, const JxVec2& place, QXRayHit& hit)
 {
     constexpr float Reach = 10.0f; // pixels
 
     QXMesh* const mesh = entity.GetActiveMesh();
     if (mesh == nullptr || mesh->GetLineCount() == 0 || mesh->GetVertexCount() == 0)
         return false;
+    entity.RestorePose();
     std::vector<JxVec4> screen(static_cast<std::size_t>(mesh->GetVertexCount()));
     const QXVertexArray<JxVec3> positions = mesh->GetPositionArray();
     QXTransformVerticesData request;

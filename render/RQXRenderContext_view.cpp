@@ -108,7 +108,6 @@ void RQXRenderContext::AttachViewpointToCamera(RQXCamera* camera)
 {
     if (camera == nullptr)
         return;
-    camera->RemoveObjectFlags(QXObjectFlags::UpToDate);
     scene.SetCamera(camera);
     if (RQX3dEntity* viewpoint = Viewpoint())
         viewpoint->SetWorldTransform(camera->GetWorldTransform());

@@ -31,11 +31,23 @@ void RQXCurve::ShapeChanged()
 }
 
 /// Points that hang on something else, or stay where they are, move against the curve without a word to it.
+bool RQXCurve::MovesByItself(const RQXCurvePoint& point) const
+{
+    return point.GetParentEntity() != this || (point.GetRenderFlags() & QX3dRenderFlags::IgnoresParent) != 0;
+}
+
+bool RQXCurve::FollowsOthers() const
+{
+    return std::any_of(points.begin(), points.end(), [this](const QXObject* point) {
+        return MovesByItself(static_cast<const RQXCurvePoint&>(*point));
+    });
+}
+
 void RQXCurve::NoticeMovedPoints()
 {
     const auto hasMoved = [this](const QXObject* object) {
         const auto& point = static_cast<const RQXCurvePoint&>(*object);
-        if (point.GetParentEntity() == this && (point.GetRenderFlags() & QX3dRenderFlags::IgnoresParent) == 0)
+        if (!MovesByItself(point))
             return false;
         JxVec3 place;
         point.GetLocation(place, this);

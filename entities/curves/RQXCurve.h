@@ -74,6 +74,8 @@ public:
     virtual QXResult SetLineColour(const JxColor& colour);
     virtual void Recompute();
 
+    bool FollowsOthers() const override;
+
     /// Recomputes the curve unless it is up to date.
     void Update();
     /// For the points: all that follows from the shape is out of date.
@@ -89,6 +91,7 @@ private:
     int SegmentsOfPoints() const;
     CurveSegment SegmentAt(int index) const;
 
+    bool MovesByItself(const RQXCurvePoint& point) const;
     void NoticeMovedPoints();
     void ComputeShape();
     void ComputeTangents(int index, JxVec3& in, JxVec3& out) const;

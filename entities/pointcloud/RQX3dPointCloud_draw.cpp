@@ -78,6 +78,8 @@ bool RQX3dPointCloud::Draw(QXRenderContext* renderContext, std::uint32_t drawFla
     renderFlags &= ~RenderFlags::FrustumTested;
     if ((drawFlags & QX3dDrawFlags::ExtentsMask) != 0)
         renderContext->AddExtents(screenExtents, this);
+    else
+        renderContext->RecordDrawnObject(this);
     return true;
 }
 

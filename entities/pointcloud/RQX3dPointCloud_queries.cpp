@@ -218,6 +218,7 @@ int RQX3dPointCloud::SelectInEntity(RQX3dEntity* entity, CloudSelection* selecti
         return 0;
     selection->BeginQuery({}, replace);
     const int before = selection->GetCount();
+    entity->RestorePose();
     const JxArray<JxPlane> planes = FindFacePlanes(*mesh, toCloud);
     if (!planes.IsEmpty())
         Collector(tree, *selection).CollectBehind(planes, box, tree.GetRoot(), tree.GetRootCell());

@@ -98,8 +98,8 @@ public:
                            int pass) override;
     void AddQuad(BatchPriorityGroup& group, const PrimitiveBatchKey& key, const BatchQuad& quad) override;
 
-    /// Draws everything and starts anew.
-    void Draw(RQXRenderContext& renderContext);
+    /// Draws everything and starts anew. Takes QX3dDrawFlags, for entities that draw themselves.
+    void Draw(RQXRenderContext& renderContext, std::uint32_t drawFlags);
     /// Starts anew.
     void Recycle();
 

@@ -20,8 +20,8 @@ using KeyFlags = PrimitiveBatchKey::Flags;
 class FrameBatches::Drawing
 {
 public:
-    Drawing(FrameBatches& batches, RQXRenderContext& view)
-        : batches(batches), view(view), target(*view.RasterizerContext())
+    Drawing(FrameBatches& batches, RQXRenderContext& view, std::uint32_t drawFlags)
+        : batches(batches), view(view), target(*view.RasterizerContext()), drawFlags(drawFlags)
     {}
 
     void DrawGroup(Group& group)
@@ -30,7 +30,7 @@ public:
         // Callbacks may hide and delete what comes after them.
         for (RQX3dEntity* entity : group.directEntities) {
             if (!entity->IsMarkedForDeletion() && entity->WantsDrawing())
-                entity->Draw(&view, QX3dDrawFlags::ExtentsMask);
+                entity->Draw(&view, drawFlags);
         }
         target.ResetTextureStages();
         for (const int firstSet : {0, 2}) {
@@ -339,12 +339,13 @@ private:
     FrameBatches& batches;
     RQXRenderContext& view;
     QXRasterizerContext& target;
+    const std::uint32_t drawFlags;
     JxArray<ChangedMesh> changed;
 };
 
-void FrameBatches::Draw(RQXRenderContext& renderContext)
+void FrameBatches::Draw(RQXRenderContext& renderContext, std::uint32_t drawFlags)
 {
-    Drawing drawing(*this, renderContext);
+    Drawing drawing(*this, renderContext, drawFlags);
     for (int i = 0; i < groups.Count(); ++i) {
         if (renderContext.ListsDraws()) {
             JxString line("Batch Priority Group: ");

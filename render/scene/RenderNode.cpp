@@ -243,21 +243,20 @@ bool RenderNode::ComputeHierarchyBox(std::uint32_t changes)
     flags = (flags & ~Flags::BoxValid) | Flags::BoxComputed;
     shapeChanges = changes;
     bool valid = false;
-    bool followsBones = false;
+    bool followsOthers = false;
     if (owner != nullptr) {
         owner->RecomputeBox(true);
         box = owner->GetRoomInAnyView();
         valid =
             HasFlag(Flags::OwnerBoxForSubtree) || (owner->GetRenderFlags() & QX3dRenderFlags::HasBox) != 0;
-        // A skinned entity takes its room from its bones, which may stand anywhere in the graph.
-        followsBones = owner->GetSkinData() != nullptr;
+        followsOthers = owner->FollowsOthers();
     }
     if (!HasFlag(Flags::OwnerBoxForSubtree)) {
         for (RenderNode* child : children) {
             if (child == nullptr)
                 continue;
             const bool isChildValid = child->ComputeHierarchyBox(changes);
-            followsBones |= !child->HasFlag(Flags::BoxComputed);
+            followsOthers |= !child->HasFlag(Flags::BoxComputed);
             if (!isChildValid)
                 continue;
             if (valid)
@@ -267,7 +266,7 @@ bool RenderNode::ComputeHierarchyBox(std::uint32_t changes)
             valid = true;
         }
     }
-    if (followsBones)
+    if (followsOthers)
         flags &= ~Flags::BoxComputed;
     if (valid)
         flags |= Flags::BoxValid;

@@ -211,7 +211,7 @@ void SceneFrame::Draw3dScene(std::uint32_t options)
     statistics.walkTime += walkTimer.ElapsedMilliseconds();
     if (isBatching) {
         isBatching = false; // what callbacks draw from here on is drawn at once
-        Time3dEntities([&] { storage.batches.Draw(view); });
+        Time3dEntities([&] { storage.batches.Draw(view, drawFlags); });
     }
 
     timer.Start();

@@ -123,6 +123,12 @@ TEST_F(Curve, FollowsPointsThatHangOnSomethingElse)
     curve->EvaluateAt(1.0f, &position);
     ExpectNear(position, {10.0f, 5.0f, 0.0f}, "rope");
     EXPECT_EQ(curve->GetBox(false).max.y, 5.0f);
+
+    RQX3dEntity* const group = CreateEntity();
+    curve->AttachToParent(group);
+    EXPECT_EQ(group->GetSubtreeBox(false).max.y, 5.0f);
+    hook->MoveBy({0.0f, 5.0f, 0.0f});
+    EXPECT_EQ(group->GetSubtreeBox(false).max.y, 10.0f);
 }
 
 TEST_F(Curve, PointsBelongToOneCurve)

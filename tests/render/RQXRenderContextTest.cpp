@@ -665,7 +665,7 @@ TEST_F(RenderContextTest, BackgroundPicturesAreSolidInWireframes)
 TEST_F(RenderContextTest, GivesEachEyeItsPicture)
 {
     AttachCamera({});
-    AddShape(CreateTriangle(nullptr), {0.0f, 0.0f, 10.0f});
+    RQX3dEntity* const shape = AddShape(CreateTriangle(nullptr), {0.0f, 0.0f, 10.0f});
     StereoView& stereo = view->GetStereo();
     stereo.separation = 2.0f;
     stereo.focalDistance = 10.0f;
@@ -703,6 +703,10 @@ TEST_F(RenderContextTest, GivesEachEyeItsPicture)
     stereo.colorRows[0][0] = {-1.0f, 2.0f, 0.0f};
     const int row = DrawFrame()[2].textures[1];
     EXPECT_EQ(RasterizerRecorder::Instance().images[row].pixels, (std::vector<std::uint8_t>{127, 255, 0, 0}));
+    EXPECT_EQ(view->PickRectangle({0.0f, 0.0f, 200.0f, 100.0f}, false).Count(), 1);
+    shape->SetVisibility(0);
+    DrawFrame();
+    EXPECT_EQ(view->PickRectangle({0.0f, 0.0f, 200.0f, 100.0f}, false).Count(), 0);
     stereo.mode = QXStereoMode::None;
     DrawFrame();
     EXPECT_EQ(context->FindObjectByName("-- builtin stereo view render texture --", QXClassIds::Texture),
