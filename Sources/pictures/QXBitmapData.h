@@ -3,6 +3,7 @@
 #include "Sources/QXTypes.h"
 #include "Sources/pictures/QXBitmapSettings.h"
 #include "Sources/pictures/QXPicture.h"
+#include "Sources/plugins/QXDataReader.h"
 #include "mathlib/containers/JxString.h"
 
 #include <cstdint>

@@ -4,7 +4,6 @@
 #include "mathlib/pictures/JxImageDesc.h"
 
 #include <cstdint>
-#include <memory>
 
 class QXBitmapReader;
 struct QXBitmapSettings;
@@ -57,16 +56,3 @@ QXPicture QXTakePicture(QXBitmapSettings& loaded, JxPixelFormat format);
 
 /// Has a reader that can choose load pictures in that format. An unknown format changes nothing.
 void QXAskForPixelFormat(QXBitmapReader& reader, JxPixelFormat format);
-
-/// Ends readers, which belong to whoever asked for them.
-struct QXReaderDeleter
-{
-    template <class Reader>
-    void operator()(Reader* reader) const
-    {
-        reader->Dispose();
-    }
-};
-
-template <class Reader>
-using QXReaderPtr = std::unique_ptr<Reader, QXReaderDeleter>;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 struct QXPluginEntry;
 
 /// What a reader can do.
@@ -41,3 +43,16 @@ public:
 protected:
     QXDataReader() = default;
 };
+
+/// Ends readers, which belong to whoever asked for them.
+struct QXReaderDeleter
+{
+    template <class Reader>
+    void operator()(Reader* reader) const
+    {
+        reader->Dispose();
+    }
+};
+
+template <class Reader>
+using QXReaderPtr = std::unique_ptr<Reader, QXReaderDeleter>;

@@ -1,26 +1,14 @@
 #include "Sources/plugins/QXPluginManager.h"
 
 #include "Sources/QXEngineContext.h"
-#include "Sources/files/QXFile.h"
-#include "Sources/managers/QXAttributeManager.h"
-#include "Sources/managers/QXParameterManager.h"
-#include "Sources/objects/QXMediaObject.h"
-#include "Sources/objects/QXObject.h"
-#include "Sources/pictures/QXBitmapReader.h"
-#include "Sources/pictures/QXMovieReader.h"
 #include "Sources/plugins/QXDeclarations.h"
-#include "behavior/QXBehavior.h"
 #include "behavior/QXObjectDeclaration.h"
-#include "behavior/parameters/QXParameter.h"
-#include "behavior/sounds/QXSoundInterfaces.h"
 #include "mathlib/JxSharedLibrary.h"
 #include "mathlib/containers/JxHashMap.h"
-#include "mathlib/files/QXPathSplitter.h"
 
 #include <cstring>
 
 namespace {
-constexpr int AllCategories = -1;
 constexpr const char* AnyExtension = "*";
 constexpr QXGuid InputManagerGuid = {0xF787C904, 0};
 constexpr int DisableInput = 2; // of the starting flags
@@ -30,13 +18,6 @@ bool IsReaderCategory(int category)
     return category == QXBitmapReaders || category == QXSoundReaders || category == QXModelReaders ||
            category == QXMovieReaders;
 }
-
-/// Ends a reader when the scope does.
-struct DisposeReader
-{
-    void operator()(QXDataReader* reader) const { reader->Dispose(); }
-};
-using OwnedReader = std::unique_ptr<QXDataReader, DisposeReader>;
 } // namespace
 
 struct QXPluginManager::QXPluginCategory
@@ -217,46 +198,11 @@ QXPluginRecord* QXPluginManager::FindReaderRecord(const char* extension, int cat
     return record != nullptr || category < 0 ? record : handles(AnyExtension);
 }
 
-QXDataReader* QXPluginManager::CreateReaderByGuid(const QXGuid& guid, int category) const
+void* QXPluginManager::FindFunction(const QXPluginRecord& record, const char* name) const
 {
-    const QXPluginRecord* record =
-        FindRecord(category, [&](const QXPluginEntry& entry) { return entry.guid == guid; });
-    if (record == nullptr || record->fileIndex >= files.Count())
-        return nullptr;
-    const JxSharedLibrary& library = files[record->fileIndex]->library;
-    if (library.Handle() == nullptr)
-        return nullptr;
-    const auto getReader = reinterpret_cast<QXReaderFactory>(library.FindFunction("QXGetReader"));
-    return getReader != nullptr ? getReader(record->indexInFile) : nullptr;
-}
-
-QXDataReader* QXPluginManager::CreateReaderByExtension(const char* extension, int category) const
-{
-    const QXPluginRecord* record = FindReaderRecord(extension, category);
-    const bool makesReaders =
-        record != nullptr && record->reader != nullptr && record->reader->factory != nullptr;
-    return makesReaders ? record->reader->factory(record->indexInFile) : nullptr;
-}
-
-QXDataReader* QXPluginManager::FindReader(const char* extension, const QXGuid* guid, int category) const
-{
-    QXDataReader* reader = guid != nullptr ? CreateReaderByGuid(*guid, category) : nullptr;
-    return reader != nullptr ? reader : CreateReaderByExtension(extension, category);
-}
-
-QXBitmapReader* QXPluginManager::FindBitmapReader(const char* extension, const QXGuid* guid) const
-{
-    return static_cast<QXBitmapReader*>(FindReader(extension, guid, QXBitmapReaders));
-}
-
-QXSoundReader* QXPluginManager::FindSoundReader(const char* extension, const QXGuid* guid) const
-{
-    return static_cast<QXSoundReader*>(FindReader(extension, guid, QXSoundReaders));
-}
-
-QXMovieReader* QXPluginManager::FindMovieReader(const char* extension, const QXGuid* guid) const
-{
-    return static_cast<QXMovieReader*>(FindReader(extension, guid, QXMovieReaders));
+    const bool hasFile =
+        record.fileIndex < files.Count() && files[record.fileIndex]->library.Handle() != nullptr;
+    return hasFile ? files[record.fileIndex]->library.FindFunction(name) : nullptr;
 }
 
 void QXPluginManager::InitContext(QXEngineContext* context)
@@ -294,60 +240,6 @@ void QXPluginManager::InitPluginForContext(QXPluginRecord& record, QXEngineConte
         RegisterReaderOptions(record, context);
 }
 
-// A reader's options become members of a structure type, so that they can be edited like any parameter.
-void QXPluginManager::RegisterReaderOptions(QXPluginRecord& record, QXEngineContext* context)
-{
-    const OwnedReader reader(record.reader->factory(record.indexInFile));
-    if (reader == nullptr)
-        return;
-    record.reader->optionCount = reader->CountOptions();
-    record.reader->capabilities = reader->GetCapabilities();
-    if (record.reader->optionCount == 0)
-        return;
-
-    QXParameterManager& parameters = *context->GetParameterManager();
-    JxArray<QXGuid> members;
-    JxString names;
-    for (int i = 0; i < record.reader->optionCount; ++i) {
-        const JxString text = reader->DescribeOption(i);
-        const int typeEnd = text.FindCharFrom(':');
-        if (typeEnd < 0)
-            continue;
-        JxString type = text;
-        type.KeepRange(0, typeEnd);
-        JxString name;
-        name.AssignTailOf(text, typeEnd + 1);
-        JxString values;
-        const int nameEnd = name.FindCharFrom(':');
-        if (nameEnd >= 0) {
-            values.AssignTailOf(name, nameEnd + 1);
-            name.KeepRange(0, nameEnd);
-        }
-
-        QXGuid member = parameters.GetTypeGuidByName(type.CStr());
-        const bool isFlags = type.CompareIgnoringCase("Flags") == 0;
-        if (isFlags || type.CompareIgnoringCase("Enum") == 0) {
-            member = context->GenerateGuid();
-            if (isFlags)
-                parameters.RegisterFlagsType(member, name.CStr(), values.CStr());
-            else
-                parameters.RegisterEnumType(member, name.CStr(), values.CStr());
-            parameters.GetTypeRecordByGuid(member)->flags |= QXParameterTypeFlags::Hidden;
-        }
-        if (!members.IsEmpty())
-            names.AppendChar(',');
-        members.PushBack(member);
-        names.AppendString(name);
-    }
-
-    record.reader->optionsType = context->GenerateGuid();
-    JxString typeName = record.entry.description;
-    typeName.AppendText(" Options Parameter");
-    parameters.RegisterStructType(record.reader->optionsType, typeName.CStr(), names.CStr(), members);
-    if (QXParameterTypeRecord* type = parameters.GetTypeRecordByGuid(record.reader->optionsType))
-        type->flags |= QXParameterTypeFlags::Hidden;
-}
-
 void QXPluginManager::ExitContext(QXEngineContext* context)
 {
     for (int i = 0; context != nullptr && i < categories.Count(); ++i) {
@@ -360,123 +252,6 @@ void QXPluginManager::ExitPluginForContext(QXPluginRecord& record, QXEngineConte
 {
     if (record.entry.exit != nullptr)
         record.entry.exit(context);
-    if (record.reader == nullptr || record.reader->optionsType == QXGuid{})
-        return;
-    QXParameterManager& parameters = *context->GetParameterManager();
-    const QXStructDescription* options =
-        parameters.GetStructDescription(parameters.GetTypeIndex(record.reader->optionsType));
-    if (options == nullptr)
-        return;
-    const JxArray<QXGuid> members = options->types;
-    parameters.UnregisterType(record.reader->optionsType);
-    for (const QXGuid& member : members) {
-        constexpr std::uint32_t MadeForReader =
-            QXParameterTypeFlags::FlagSet | QXParameterTypeFlags::Enumeration;
-        const QXParameterTypeRecord* type = parameters.GetTypeRecordByGuid(member);
-        if (type != nullptr && (type->flags & MadeForReader) != 0)
-            parameters.UnregisterType(member);
-    }
-    record.reader->optionsType = QXGuid{};
-}
-
-namespace {
-template <typename Visit>
-void ForEachObject(QXSceneFile& file, QXClassId classId, Visit visit)
-{
-    for (const int index : file.GetIndicesOfClass(classId)) {
-        if (QXObject* object = file.GetContext()->GetObject(file.GetEntry(index)->id))
-            visit(object);
-    }
-}
-} // namespace
-
-void QXPluginManager::MarkMediaReaders(QXSceneFile& file)
-{
-    bool usesGlobalSetting = false;
-    const auto markReader = [this](const QXDataReader* reader) {
-        if (reader != nullptr)
-            MarkPluginUsed(reader->GetPluginEntry()->guid, reader->GetPluginEntry()->type);
-        return reader != nullptr;
-    };
-    for (const QXClassId classId : {+QXClassIds::Texture, +QXClassIds::Sprite}) {
-        ForEachObject(file, classId, [&](const QXObject* object) {
-            const auto* media = dynamic_cast<const QXMediaObject*>(object);
-            if (media == nullptr || markReader(media->GetMediaReader()))
-                return;
-            if (media->GetPictureSaveOption() == QXBitmapSaveMode::Encoded)
-                MarkPluginUsed(media->GetPictureReaderGuid(), QXBitmapReaders);
-            usesGlobalSetting =
-                usesGlobalSetting || media->GetPictureSaveOption() == QXBitmapSaveMode::UseGlobal;
-        });
-    }
-    if (usesGlobalSetting && file.GetContext()->GetBitmapSaveOptions() == QXBitmapSaveMode::Encoded)
-        MarkPluginUsed(file.GetContext()->GetDefaultBitmapSettings()->reader, QXBitmapReaders);
-    ForEachObject(file, QXClassIds::WaveSound, [&](const QXObject* object) {
-        if (const auto* media = dynamic_cast<const QXMediaObject*>(object))
-            markReader(media->GetMediaReader());
-    });
-}
-
-void QXPluginManager::CollectFileDependencies(QXSceneFile* file)
-{
-    for (const std::unique_ptr<QXPluginCategory>& category : categories) {
-        for (const std::unique_ptr<QXPluginRecord>& record : category->plugins)
-            record->needed = false;
-    }
-
-    for (const JxString& included : file->GetIncludedFiles()) {
-        const QXFileExtension extension(QXPathSplitter(included.CStr()).ExtensionPart());
-        for (const int category : {QXBitmapReaders, QXSoundReaders, QXMovieReaders}) {
-            if (QXPluginRecord* record = FindReaderRecord(extension.text, category)) {
-                record->needed = true;
-                break;
-            }
-        }
-    }
-    MarkMediaReaders(*file);
-    for (const QXClassId classId :
-         {+QXClassIds::ParameterLocal, +QXClassIds::ParameterOut, +QXClassIds::Parameter}) {
-        ForEachObject(*file, classId, [](const QXObject* object) {
-            const QXParameterTypeRecord* type = static_cast<const QXParameter*>(object)->GetType();
-            if (type != nullptr && type->plugin != nullptr)
-                type->plugin->needed = true;
-        });
-    }
-    const QXAttributeManager& attributes = *file->GetContext()->GetAttributeManager();
-    for (int type = 0; type < attributes.GetAttributeTypeCount(); ++type) {
-        if (attributes.WasSaved(type) && attributes.GetAttributePlugin(type) != nullptr)
-            attributes.GetAttributePlugin(type)->needed = true;
-    }
-
-    JxArray<QXGuid> usedDeclarations;
-    ForEachObject(*file, QXClassIds::Behavior, [&](const QXObject* object) {
-        const auto* behavior = static_cast<const QXBehavior*>(object);
-        if ((behavior->GetFlagWord() & QXBehaviorFlags::BuildingBlock) == 0)
-            return;
-        const QXObjectDeclaration* declaration = QXFindObjectDeclaration(behavior->GetPrototypeGuid());
-        if (declaration == nullptr)
-            return;
-        usedDeclarations.AddIfAbsent(declaration->GetGuid());
-        if (QXPluginRecord* record = GetPluginRecord(QXBuildingBlocks, declaration->pluginIndex))
-            record->needed = true;
-        for (const QXGuid& manager : declaration->neededManagers)
-            MarkPluginUsed(manager, QXManagers);
-    });
-    for (int i = 0; i < file->GetManagerDataCount(); ++i)
-        MarkPluginUsed(file->GetManagerDataGuid(i), QXManagers);
-
-    JxArray<QXPluginDependency>& dependencies = file->GetPluginDependencies();
-    dependencies.Clear();
-    for (int i = 0; i < categories.Count(); ++i) {
-        QXPluginDependency dependency;
-        dependency.category = i;
-        for (const std::unique_ptr<QXPluginRecord>& record : categories[i]->plugins) {
-            if (record->needed)
-                dependency.guids.PushBack(record->entry.guid);
-        }
-        if (i == QXBuildingBlocks)
-            dependency.guids.AppendArray(usedDeclarations);
-        if (!dependency.guids.IsEmpty())
-            dependencies.PushBack(dependency);
-    }
+    if (record.reader != nullptr && record.reader->optionsType != QXGuid{})
+        UnregisterReaderOptions(record, context);
 }

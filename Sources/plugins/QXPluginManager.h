@@ -101,6 +101,9 @@ private:
     void InitPluginForContext(QXPluginRecord& record, QXEngineContext* context);
     void ExitPluginForContext(QXPluginRecord& record, QXEngineContext* context);
     void RegisterReaderOptions(QXPluginRecord& record, QXEngineContext* context);
+    void UnregisterReaderOptions(QXPluginRecord& record, QXEngineContext* context);
+    /// Null for plug-ins that are built in.
+    void* FindFunction(const QXPluginRecord& record, const char* name) const;
     template <typename Matches>
     QXPluginRecord* FindRecord(int category, Matches matches) const;
     QXDataReader* FindReader(const char* extension, const QXGuid* guid, int category) const;

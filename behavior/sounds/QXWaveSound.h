@@ -65,11 +65,6 @@ private:
             StoppedAtEnd = 0x10000,
         };
     };
-    struct DisposeReader
-    {
-        void operator()(QXSoundReader* reader) const { reader->Dispose(); }
-    };
-    using OwnedReader = std::unique_ptr<QXSoundReader, DisposeReader>;
 
     bool HasFlag(std::uint32_t flag) const { return (flags & flag) != 0; }
     void SetFlag(std::uint32_t flag, bool on) { flags = on ? flags | flag : flags & ~flag; }
@@ -122,7 +117,7 @@ private:
     std::int32_t duration = 0;
 
     std::unique_ptr<std::uint8_t[]> packagedFile; ///< that the reader reads, when it isn't on the disk
-    OwnedReader reader;                           ///< while the sound loads or streams
+    QXReaderPtr<QXSoundReader> reader;            ///< while the sound loads or streams
     int writePosition = -1;                       ///< in the buffer; -1 before the first write
     int lastPlayPosition = 0;
     // In bytes since the stream began
