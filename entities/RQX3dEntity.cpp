@@ -425,5 +425,16 @@ void RQX3dEntity::RecomputeLocalAfterMove(bool keepChildren, bool invalidateAnce
         worldToLocal.SetRow(3, -position);
     }
     UpdateLocalMatrix();
-    UpdateChildren(keepChildren);
+    if (!keepChildren)
+        return UpdateChildren(false);
+    // Children that stay in place keep their axes to the last bit, or animations wouldn't know them again.
+    GetWorldToLocal();
+    for (RQX3dEntity* child : children) {
+        if ((child->renderFlags & RenderFlags::IgnoresParent) != 0)
+            continue;
+        JxVec3 position;
+        JxTransformPoint(position, worldToLocal, child->worldMatrix.GetRow(3));
+        child->localMatrix.SetRow(3, position);
+        child->LocalMatrixChanged();
+    }
 }

@@ -197,17 +197,23 @@ TEST_F(RQXObjectAnimationTest, KeepsTheTurnOfWhatVanishesOrMirrorsOnItsWay)
 {
     for (const JxVec3& between :
          {JxVec3{-0.1f, -0.1f, -0.1f}, JxVec3{-0.1f, 1, 1}, JxVec3{-0.1f, -0.1f, 1}, JxVec3{0, 0, 0}}) {
+        // A character moves and leaves its parts in place.
+        RQX3dEntity* const parent = CreateEntity();
+        parent->SetLocalTransform(JxMat4::Compose({5, 0, 7}, {1, 1, 1}, TurnY(1)));
         RQX3dEntity* const entity = CreateEntity();
-        const JxMat4 start = JxMat4::Compose({1, 2, 3}, {1, 1, 1}, TurnY(0.5f));
-        entity->SetLocalTransform(start);
+        parent->AttachChild(entity);
+        const JxMat4 start = JxMat4::Compose({1, 2, 3}, {1, 1, 1}, TurnY(0.3f));
+        entity->SetWorldTransform(start);
         RQXObjectAnimation* const animation = CreateObjectAnimation(entity);
         animation->SetLength(10);
         animation->InsertScaleKey(0, {1, 1, 1});
         animation->InsertScaleKey(5, between);
         animation->InsertScaleKey(10, {1, 1, 1});
-        for (const float step : {0.0f, 0.5f, 0.49f, 1.0f})
-            animation->ApplyAtStep(step, nullptr);
-        ExpectNear(entity->GetLocalTransform(), start, 1e-5f);
+        for (int frame = 0; frame <= 10; ++frame) {
+            animation->ApplyAtTime(static_cast<float>(frame), nullptr);
+            parent->MoveBy({1, 0, 0}, nullptr, true);
+        }
+        ExpectNear(entity->GetWorldTransform(), start, 1e-5f);
     }
 }
 
