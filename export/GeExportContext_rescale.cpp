@@ -47,14 +47,17 @@ int RescaleEntity(RQX3dEntity& entity, float factor)
 
 void RescaleMesh(QXMesh& mesh, float factor)
 {
-    QXBlendShapeData shapes; // as they are before they follow the vertices
+    // Shapes follow the vertices, and ask all entities how. These wait and are scaled by themselves.
+    QXBlendShapeData shapes;
     mesh.GetBlendShapes(shapes);
+    if (mesh.GetBlendShapeCount() > 0)
+        mesh.SetBlendShapes({});
     const QXVertexArray<JxVec3> positions = mesh.GetDeformPositions();
     for (int i = 0; positions && i < mesh.GetDeformVertexCount(); ++i)
         positions[i] *= factor;
     mesh.DeformPositionsDone(false, false);
 
-    if (mesh.GetBlendShapeCount() == 0)
+    if (shapes.names.IsEmpty())
         return;
     for (QXBlendShapeVertex& vertex : shapes.baseVertices)
         vertex.position *= factor;
