@@ -3,6 +3,7 @@
 #include "Sources/files/QXChunk.h"
 #include "Sources/objects/QXDependencyContext.h"
 #include "Sources/objects/QXObjectCast.h"
+#include "Sources/objects/QXObjectState.h"
 #include "entities/characters/RQXCharacter.h"
 
 namespace {
@@ -40,10 +41,8 @@ QXClassId RQXAnimation::ClassId() const
 
 std::unique_ptr<QXChunk> RQXAnimation::SaveState(QXSceneFile* file, std::uint32_t flags)
 {
-    std::unique_ptr<QXChunk> base = QXAnimation::SaveState(file, flags);
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Animation, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk =
+        QXContinueState(QXAnimation::SaveState(file, flags), QXClassIds::Animation, file);
 
     const auto begin = [&](std::uint32_t section) {
         const bool wanted = file != nullptr || (flags & section) != 0;
@@ -66,11 +65,7 @@ std::unique_ptr<QXChunk> RQXAnimation::SaveState(QXSceneFile* file, std::uint32_
     if (begin(Sections::Step))
         chunk->PutFloat(step);
 
-    if (ClassId() == QXClassIds::Animation)
-        chunk->Finish();
-    else
-        chunk->SyncSize();
-    return chunk;
+    return QXEndState(std::move(chunk), ClassId() == QXClassIds::Animation);
 }
 
 QXResult RQXAnimation::LoadState(QXChunk* chunk, QXSceneFile* file)

@@ -48,10 +48,8 @@ void RQXKeyedAnimation::PrepareSave(QXSceneFile* file, std::uint32_t flags)
 
 std::unique_ptr<QXChunk> RQXKeyedAnimation::SaveState(QXSceneFile* file, std::uint32_t flags)
 {
-    std::unique_ptr<QXChunk> base = RQXAnimation::SaveState(file, flags);
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::KeyedAnimation, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk =
+        QXContinueState(RQXAnimation::SaveState(file, flags), QXClassIds::KeyedAnimation, file);
     if (file != nullptr || (flags & Sections::ObjectAnimations) != 0) {
         chunk->BeginSection(Sections::ObjectAnimations);
         chunk->BeginIdRun(objectAnimations.Count());
@@ -72,11 +70,7 @@ std::unique_ptr<QXChunk> RQXKeyedAnimation::SaveState(QXSceneFile* file, std::ui
             chunk->PutNestedChunk(QXSaveObjectState(animation, wholeState).get());
         }
     }
-    if (ClassId() == QXClassIds::KeyedAnimation)
-        chunk->Finish();
-    else
-        chunk->SyncSize();
-    return chunk;
+    return QXEndState(std::move(chunk), ClassId() == QXClassIds::KeyedAnimation);
 }
 
 QXResult RQXKeyedAnimation::LoadState(QXChunk* chunk, QXSceneFile* file)

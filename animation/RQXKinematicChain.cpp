@@ -5,6 +5,7 @@
 #include "Sources/files/QXChunk.h"
 #include "Sources/objects/QXDependencyContext.h"
 #include "Sources/objects/QXObjectCast.h"
+#include "Sources/objects/QXObjectState.h"
 #include "mathlib/JxTimer.h"
 #include "mathlib/math/JxTransform.h"
 
@@ -85,18 +86,12 @@ std::unique_ptr<QXChunk> RQXKinematicChain::SaveState(QXSceneFile* file, std::ui
     std::unique_ptr<QXChunk> base = QXObject::SaveState(file, flags);
     if (file == nullptr && (flags & BodiesSection) == 0)
         return base;
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::KinematicChain, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), QXClassIds::KinematicChain, file);
     chunk->BeginSection(BodiesSection);
     chunk->PutObject(nullptr);
     chunk->PutObject(startBody);
     chunk->PutObject(endBody);
-    if (ClassId() == QXClassIds::KinematicChain)
-        chunk->Finish();
-    else
-        chunk->SyncSize();
-    return chunk;
+    return QXEndState(std::move(chunk), ClassId() == QXClassIds::KinematicChain);
 }
 
 QXResult RQXKinematicChain::LoadState(QXChunk* chunk, QXSceneFile* file)

@@ -1,6 +1,7 @@
 #include "Sources/QXEngineContext.h"
 #include "Sources/files/QXFile.h"
 #include "Sources/objects/QXObjectCast.h"
+#include "Sources/objects/QXObjectState.h"
 #include "animation/RQXKeyedAnimation.h"
 #include "animation/RQXObjectAnimation.h"
 #include "entities/RQX3dEntity.h"
@@ -187,9 +188,7 @@ std::unique_ptr<QXChunk> RQXObjectAnimation::SaveState(QXSceneFile* file, std::u
     std::unique_ptr<QXChunk> base = QXObjectAnimation::SaveState(file, flags);
     if (file == nullptr && (flags & AnySaveFlag) == 0)
         return base;
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::ObjectAnimation, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), QXClassIds::ObjectAnimation, file);
 
     // The first to be saved of those who share the controllers saves them.
     const QXObjectAnimation* const owner = controllers->GetOwner();

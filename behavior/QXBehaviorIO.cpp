@@ -5,6 +5,7 @@
 #include "Sources/files/QXChunk.h"
 #include "Sources/managers/QXObjectManager.h"
 #include "Sources/objects/QXDependencyContext.h"
+#include "Sources/objects/QXObjectState.h"
 #include "behavior/QXBehavior.h"
 #include "behavior/QXBehaviorLink.h"
 
@@ -110,9 +111,7 @@ std::unique_ptr<QXChunk> QXBehaviorIO::SaveState(QXSceneFile* file, std::uint32_
     std::unique_ptr<QXChunk> base = QXObject::SaveState(file, flags);
     if (file == nullptr && (flags & AnyContent) == 0)
         return base;
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::BehaviorIO, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), QXClassIds::BehaviorIO, file);
     chunk->BeginSection(WordSection);
     chunk->PutDword(GetSavedIOFlags());
     chunk->Finish();

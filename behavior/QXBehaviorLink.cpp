@@ -5,6 +5,7 @@
 #include "Sources/files/QXChunk.h"
 #include "Sources/objects/QXDependencyContext.h"
 #include "Sources/objects/QXObjectCast.h"
+#include "Sources/objects/QXObjectState.h"
 #include "behavior/QXBehavior.h"
 #include "behavior/QXBehaviorIO.h"
 
@@ -72,9 +73,7 @@ std::unique_ptr<QXChunk> QXBehaviorLink::SaveState(QXSceneFile* file, std::uint3
     std::unique_ptr<QXChunk> base = QXObject::SaveState(file, flags);
     if (file == nullptr && (flags & AnyContent) == 0)
         return base;
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::BehaviorLink, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), QXClassIds::BehaviorLink, file);
     chunk->BeginSection(DataSection);
     chunk->PutDword(static_cast<std::uint16_t>(activationDelay) |
                     static_cast<std::uint32_t>(static_cast<std::uint16_t>(initialDelay)) << 16);

@@ -131,18 +131,12 @@ std::unique_ptr<QXChunk> QXBehavior::SaveState(QXSceneFile* file, std::uint32_t 
     std::unique_ptr<QXChunk> base = QXObject::SaveState(file, saveFlags);
     if (file == nullptr && (saveFlags & AnyContent) == 0)
         return base;
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Behavior, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), QXClassIds::Behavior, file);
     if (file != nullptr)
         SaveToFile(*chunk, *file);
     else
         SaveNestedStates(*chunk, saveFlags);
-    if (ClassId() == QXClassIds::Behavior)
-        chunk->Finish();
-    else
-        chunk->SyncSize();
-    return chunk;
+    return QXEndState(std::move(chunk), ClassId() == QXClassIds::Behavior);
 }
 
 void QXBehavior::SaveToFile(QXChunk& chunk, const QXSceneFile& file) const

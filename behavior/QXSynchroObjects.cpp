@@ -3,6 +3,7 @@
 #include "Sources/QXEngineContext.h"
 #include "Sources/files/QXChunk.h"
 #include "Sources/objects/QXClassRegistry.h"
+#include "Sources/objects/QXObjectState.h"
 
 namespace {
 constexpr std::uint32_t DataSection = 0x10;
@@ -13,9 +14,7 @@ constexpr int WordSize = 4;
 /// A chunk of the class that goes on behind the base's and stands in its data section.
 std::unique_ptr<QXChunk> BeginData(QXClassId id, std::unique_ptr<QXChunk> base, QXSceneFile* file)
 {
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(id, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), id, file);
     chunk->BeginSection(DataSection);
     return chunk;
 }

@@ -5,6 +5,7 @@
 #include "Sources/files/QXFile.h"
 #include "Sources/objects/QXDependencyContext.h"
 #include "Sources/objects/QXObjectCast.h"
+#include "Sources/objects/QXObjectState.h"
 #include "entities/RQXCamera.h"
 #include "entities/RQXLight.h"
 
@@ -79,9 +80,7 @@ std::unique_ptr<QXChunk> AimingEntity<Base>::SaveState(QXSceneFile* file, std::u
     if (file == nullptr && (flags & Rules<Base>.saveFlags) == 0)
         return base;
 
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(Rules<Base>.classId, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), Rules<Base>.classId, file);
     if ((flags & Rules<Base>.section) != 0) {
         chunk->BeginSection(Rules<Base>.section);
         chunk->PutObject(GetAimTarget());

@@ -5,6 +5,7 @@
 #include "Sources/managers/QXObjectHold.h"
 #include "Sources/objects/QXDependencyContext.h"
 #include "Sources/objects/QXObjectCast.h"
+#include "Sources/objects/QXObjectState.h"
 #include "animation/QXObjectAnimation.h"
 #include "animation/QXSkin.h"
 #include "entities/RQX3dEntity.h"
@@ -88,9 +89,7 @@ std::unique_ptr<QXChunk> RQX3dEntity::SaveState(QXSceneFile* file, std::uint32_t
     if (file == nullptr && (flags & Sections::Any) == 0)
         return base;
 
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Entity3d, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), QXClassIds::Entity3d, file);
     if ((flags & Sections::Meshes) != 0 && ClassId() != QXClassIds::Curve &&
         (activeMesh != nullptr || !meshes.IsEmpty())) {
         chunk->BeginSection(Sections::Meshes);
@@ -117,11 +116,7 @@ std::unique_ptr<QXChunk> RQX3dEntity::SaveState(QXSceneFile* file, std::uint32_t
     }
     SaveShapeWeights(*chunk);
 
-    if (ClassId() == QXClassIds::Entity3d)
-        chunk->Finish();
-    else
-        chunk->SyncSize();
-    return chunk;
+    return QXEndState(std::move(chunk), ClassId() == QXClassIds::Entity3d);
 }
 
 void RQX3dEntity::SaveShapeWeights(QXChunk& chunk) const

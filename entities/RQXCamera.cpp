@@ -4,6 +4,7 @@
 #include "Sources/files/QXChunk.h"
 #include "Sources/managers/QXAttributeManager.h"
 #include "Sources/objects/QXObjectCast.h"
+#include "Sources/objects/QXObjectState.h"
 #include "behavior/parameters/QXParameter.h"
 #include "mathlib/math/JxTransform.h"
 
@@ -201,9 +202,7 @@ std::unique_ptr<QXChunk> RQXCamera::SaveState(QXSceneFile* file, std::uint32_t f
     if (file == nullptr && !savesProjection)
         return base;
 
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Camera, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), QXClassIds::Camera, file);
     if (savesProjection) {
         chunk->BeginSection(Sections::Projection);
         chunk->PutDword(projection.kind);
@@ -214,11 +213,7 @@ std::unique_ptr<QXChunk> RQXCamera::SaveState(QXSceneFile* file, std::uint32_t f
         chunk->PutFloat(projection.nearClip);
         chunk->PutFloat(projection.farClip);
     }
-    if (ClassId() == QXClassIds::Camera)
-        chunk->Finish();
-    else
-        chunk->SyncSize();
-    return chunk;
+    return QXEndState(std::move(chunk), ClassId() == QXClassIds::Camera);
 }
 
 QXResult RQXCamera::LoadState(QXChunk* chunk, QXSceneFile* file)

@@ -1,6 +1,7 @@
 #include "entities/RQXLight.h"
 
 #include "Sources/files/QXChunk.h"
+#include "Sources/objects/QXObjectState.h"
 #include "render/QXRenderManager.h"
 
 namespace {
@@ -224,9 +225,7 @@ std::unique_ptr<QXChunk> RQXLight::SaveState(QXSceneFile* file, std::uint32_t fl
     if (file == nullptr && (flags & Sections::Any) == 0)
         return base;
 
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Light, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), QXClassIds::Light, file);
     if ((flags & Sections::Settings) != 0) {
         chunk->BeginSection(Sections::Settings);
         chunk->PutDword(lightFlags | (static_cast<std::uint32_t>(settings.kind) & LightFlags::Kind));
@@ -245,11 +244,7 @@ std::unique_ptr<QXChunk> RQXLight::SaveState(QXSceneFile* file, std::uint32_t fl
         chunk->BeginSection(Sections::Power);
         chunk->PutFloat(power);
     }
-    if (ClassId() == QXClassIds::Light)
-        chunk->Finish();
-    else
-        chunk->SyncSize();
-    return chunk;
+    return QXEndState(std::move(chunk), ClassId() == QXClassIds::Light);
 }
 
 QXResult RQXLight::LoadState(QXChunk* chunk, QXSceneFile* file)

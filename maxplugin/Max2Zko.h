@@ -219,7 +219,10 @@ public:
     /// are dropped. Tells whether it looks so without keys, and how long it stays as it is at time 0.
     bool NeedsKeysToRest(bool isAsInFile, const Interval& validity) const;
     /// In frames from the start of the animation.
-    float ToEngineTime(TimeValue t) const { return (static_cast<float>(t) - animationStart) * frameFactor; }
+    float ToEngineTime(TimeValue t) const
+    {
+        return (static_cast<float>(t) - running.animationStart) * running.frameFactor;
+    }
 
     // Deforming meshes, after all nodes are converted.
 
@@ -255,21 +258,28 @@ public:
     std::unique_ptr<GeExportContext> exportContext;
     std::unique_ptr<GeFileLog> exportLog;
     bool onlySelected = false;
-    float unitScale = 1.0f;      ///< metres of one host unit
-    float animationStart = 0.0f; ///< ticks
-    float animationEnd = 0.0f;   ///< ticks
-    float frameFactor = 1.0f;    ///< frames of one tick
-    bool progressShown = false;
-    int nodeCount = 0; ///< nodes in the scene
-    int nodesDone = 0; ///< nodes converted so far
-    int indentDepth = 0;
-    JxArray<QXGroup*> groupStack; ///< groups around the node that is converted, the innermost last
-    JxHashMap<const Node*, RQX3dEntity*> aimTargets; ///< of lights and cameras
-    SceneMaterialTable sceneMaterials;
-    /// Meshes made so far, so that instances share theirs.
-    std::map<InstanceRecord, QXMesh*> instances;
-    JxHashMap<JxString, Material*> textureNameMap; ///< image file to the first material that shows it
-    JxHashMap<QXTexture*, JxArray<QXTexture*>> changedTextures; ///< with their copies that have other pixels
+
+    /// What an export measures, and what it has made so far.
+    struct RunningExport
+    {
+        float unitScale = 1.0f;      ///< metres of one host unit
+        float animationStart = 0.0f; ///< ticks
+        float animationEnd = 0.0f;   ///< ticks
+        float frameFactor = 1.0f;    ///< frames of one tick
+        bool progressShown = false;
+        int nodeCount = 0; ///< nodes in the scene
+        int nodesDone = 0; ///< nodes converted so far
+        int indentDepth = 0;
+        JxArray<QXGroup*> groupStack; ///< groups around the node that is converted, the innermost last
+        JxHashMap<const Node*, RQX3dEntity*> aimTargets; ///< of lights and cameras
+        SceneMaterialTable sceneMaterials;
+        /// Meshes made so far, so that instances share theirs.
+        std::map<InstanceRecord, QXMesh*> instances;
+        JxHashMap<JxString, Material*> textureNameMap; ///< image file to the first material that shows it
+        /// With their copies that have other pixels.
+        JxHashMap<QXTexture*, JxArray<QXTexture*>> changedTextures;
+    };
+    RunningExport running; ///< made anew for each
 
 private:
     // The steps of an export, in their order.

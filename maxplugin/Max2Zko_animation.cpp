@@ -137,7 +137,7 @@ bool Max2Zko::ConvertTransform(const Node& node, QXObjectAnimation& animation)
     for (const std::uint32_t channel : {QXControllerChannel::Position, QXControllerChannel::Rotation,
                                         QXControllerChannel::Scale, QXControllerChannel::ScaleAxis})
         animation.DropControllerOfType(channel);
-    animation.SetLength(ToEngineTime(static_cast<TimeValue>(animationEnd)));
+    animation.SetLength(ToEngineTime(static_cast<TimeValue>(running.animationEnd)));
 
     const RQX3dEntity& entity = *animation.FetchEntity();
     const bool isSampled = !HasKeysToCopy(node, entity);

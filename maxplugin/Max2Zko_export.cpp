@@ -74,14 +74,8 @@ int Max2Zko::ExportScene(const char* targetFile, Interface* host, bool selectedO
 
 void Max2Zko::BeginExport()
 {
-    // An earlier export with this object has left pointers to what is gone now.
+    running = RunningExport();
     reportStart = reportBuffer.size();
-    indentDepth = 0;
-    groupStack.Clear();
-    aimTargets.Clear();
-    sceneMaterials.Clear();
-    instances.clear();
-    textureNameMap.Clear();
 
     exportContext = std::make_unique<GeExportContext>(engineContext, true);
     if (options.ReportToFile) {
@@ -93,15 +87,14 @@ void Max2Zko::BeginExport()
     }
     exportContext->SetLog(exportLog.get());
 
-    unitScale = 1.0f;
     if (options.unitIsMeter) {
         ComputeUnitScale();
         Report(ReportLevel::Steps, "Scene rescaled to 1 unit = 1 meter\r\n");
     }
     const Interval range = hostInterface->AnimationRange();
-    animationStart = static_cast<float>(range.start);
-    animationEnd = static_cast<float>(range.end);
-    frameFactor = 1.0f / static_cast<float>(GetTicksPerFrame());
+    running.animationStart = static_cast<float>(range.start);
+    running.animationEnd = static_cast<float>(range.end);
+    running.frameFactor = 1.0f / static_cast<float>(GetTicksPerFrame());
 }
 
 void Max2Zko::ComputeUnitScale()
@@ -110,25 +103,23 @@ void Max2Zko::ComputeUnitScale()
     // Inches, feet, miles, millimetres, centimetres, metres, kilometres.
     constexpr float Metres[] = {0.0254f, 0.3048f, 1609.344f, 0.001f, 0.01f, 1.0f, 1000.0f};
     const bool known = unit.type >= 0 && unit.type < static_cast<int>(std::size(Metres));
-    unitScale = unit.scale * (known ? Metres[unit.type] : 1.0f);
+    running.unitScale = unit.scale * (known ? Metres[unit.type] : 1.0f);
 }
 
 void Max2Zko::CountNodesAndMaterials(const Node& node)
 {
-    nodeCount++;
+    running.nodeCount++;
     if (node.material && (!onlySelected || node.selected))
-        sceneMaterials.Add(node.material);
+        running.sceneMaterials.Add(node.material);
     for (int i = 0; i < node.ChildCount(); i++)
         CountNodesAndMaterials(*node.Child(i));
 }
 
 void Max2Zko::ConvertScene()
 {
-    progressShown = hostInterface->ProgressStart(
+    running.progressShown = hostInterface->ProgressStart(
         PluginTexts::Exporting, true, [](void*) { return 0; }, nullptr);
     Node& root = *hostInterface->RootNode();
-    nodeCount = 0;
-    nodesDone = 0;
     CountNodesAndMaterials(root);
 
     if (options.exportAsLevel) {
@@ -163,9 +154,9 @@ void Max2Zko::ConvertScene()
     if (options.forceAllUVs)
         for (GeSourceKey channel = 1; channel <= GeMeshDesc::MaxChannels; channel++)
             exportContext->DeleteObject(exportContext->FindMaterial(channel));
-    if (progressShown)
+    if (running.progressShown)
         hostInterface->ProgressEnd();
-    progressShown = false;
+    running.progressShown = false;
 }
 
 void Max2Zko::ConvertAnimatedMeshes(Node& node)
@@ -184,14 +175,14 @@ void Max2Zko::PlaceRootAtStart()
     RQX3dEntity* root = animation ? animation->FindRootEntity() : nullptr;
     QXObjectAnimation* way = root ? animation->FindAnimationForEntity(root) : nullptr;
     JxVec3 start;
-    if (animationStart != 0.0f && way && way->SamplePosition(0.0f, start))
+    if (running.animationStart != 0.0f && way && way->SamplePosition(0.0f, start))
         root->SetLocation(start, nullptr, false);
 }
 
 void Max2Zko::FinishScene()
 {
     if (QXAnimation* animation = exportContext->CreateAnimation(options.animationName.CStr())) {
-        animation->ResizeLength((animationEnd - animationStart) * frameFactor);
+        animation->ResizeLength((running.animationEnd - running.animationStart) * running.frameFactor);
         animation->LockToFrameRate(true, static_cast<float>(GetFrameRate()));
     }
     if (options.exportAsCharacter) {
@@ -232,8 +223,8 @@ void Max2Zko::RunPostPasses()
             Report(ReportLevel::Always, "Not done: %s\r\n", pass);
     };
     GeExportContext& scene = *exportContext;
-    if (unitScale != 1.0f)
-        check("rescaling of the scene", scene.RescaleScene(unitScale));
+    if (running.unitScale != 1.0f)
+        check("rescaling of the scene", scene.RescaleScene(running.unitScale));
     if (options.usePower2)
         check("resizing of textures",
               scene.ResizeTexturesToPowerOfTwo(options.resizeMethod, options.force1x1Ratio));

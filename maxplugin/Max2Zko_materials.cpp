@@ -77,7 +77,7 @@ void Max2Zko::ConvertSceneMaterials()
             exportContext->CreateMaterial(&plain, name.CStr(), static_cast<GeSourceKey>(channel));
         }
     }
-    for (Material* material : sceneMaterials)
+    for (Material* material : running.sceneMaterials)
         ConvertMaterial(*material);
     DropReplacedTextures();
 }
@@ -258,8 +258,8 @@ void Max2Zko::DescribeLightmapShader(StandardMaterial& material, const LightmapS
     if (shader.diffuseOn) {
         description.mainTexture = FileTexture(shader.diffuseFile, 0);
         description.emissive = White;
-        if (!textureNameMap.Contains(shader.diffuseFile.c_str()))
-            textureNameMap.Insert(shader.diffuseFile.c_str(), &material);
+        if (!running.textureNameMap.Contains(shader.diffuseFile.c_str()))
+            running.textureNameMap.Insert(shader.diffuseFile.c_str(), &material);
     }
     if (!shader.lightmapOn)
         return;

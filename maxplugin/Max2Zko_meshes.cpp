@@ -405,13 +405,13 @@ InstanceRecord::InstanceRecord(const Node& node, const HostObject* object)
 
 void Max2Zko::AddInstanceRecord(const Node& node, const HostObject* object, QXMesh* mesh)
 {
-    instances.insert({{node, object}, mesh});
+    running.instances.insert({{node, object}, mesh});
 }
 
 QXMesh* Max2Zko::FindInstanceMesh(const Node& node, const HostObject* object) const
 {
-    const auto found = instances.find({node, object});
-    return found != instances.end() ? found->second : nullptr;
+    const auto found = running.instances.find({node, object});
+    return found != running.instances.end() ? found->second : nullptr;
 }
 
 Point3 Max2Zko::CornerNormal(const Mesh& mesh, int face, const RenderVertex& vertex)

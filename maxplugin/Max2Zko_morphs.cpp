@@ -108,7 +108,7 @@ void Max2Zko::SampleDeformation(Node& node, RQX3dEntity& entity)
         ReportNotConverted("deformation of", node.name);
         return;
     }
-    const float length = ToEngineTime(static_cast<TimeValue>(animationEnd));
+    const float length = ToEngineTime(static_cast<TimeValue>(running.animationEnd));
     animation->SetLength(length);
     auto* morph = static_cast<QXMorphController*>(animation->MakeController(QXControllerType::Morph));
     morph->SetLength(length);

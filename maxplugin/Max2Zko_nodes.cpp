@@ -47,20 +47,20 @@ bool Max2Zko::ConvertNode(Node& node)
     if (onlySelected && !node.selected)
         return convertChildren();
 
-    ++nodesDone;
-    if (progressShown && nodeCount > 0)
-        hostInterface->ProgressUpdate(
-            static_cast<int>(100.0f * static_cast<float>(nodesDone) / static_cast<float>(nodeCount)));
+    ++running.nodesDone;
+    if (running.progressShown && running.nodeCount > 0)
+        hostInterface->ProgressUpdate(static_cast<int>(100.0f * static_cast<float>(running.nodesDone) /
+                                                       static_cast<float>(running.nodeCount)));
     if (hostInterface->GetCancel())
         return false;
 
-    const int outerIndent = indentDepth;
+    const int outerIndent = running.indentDepth;
     const bool opensGroup = node.groupHead && !options.groupToPlace;
     if (opensGroup) {
         QXGroup* group = exportContext->CreateGroup(node.name.c_str(), GeKeyOf(&node));
-        if (!groupStack.IsEmpty())
-            groupStack.Back()->AddObject(group);
-        groupStack.PushBack(group);
+        if (!running.groupStack.IsEmpty())
+            running.groupStack.Back()->AddObject(group);
+        running.groupStack.PushBack(group);
     }
     if (const HostObject* object = node.Evaluate(0).object) {
         switch (object->SuperClass()) {
@@ -89,8 +89,8 @@ bool Max2Zko::ConvertNode(Node& node)
     if (!convertChildren())
         return false;
     if (opensGroup)
-        groupStack.Resize(groupStack.Count() - 1);
-    indentDepth = outerIndent;
+        running.groupStack.Resize(running.groupStack.Count() - 1);
+    running.indentDepth = outerIndent;
     return true;
 }
 
@@ -171,7 +171,7 @@ void Max2Zko::ConvertHelperNode(Node& node)
         ReportPartNotConverted("helper", node.name);
     }
     if (node.groupHead)
-        indentDepth += GroupIndentation;
+        running.indentDepth += GroupIndentation;
 }
 
 void Max2Zko::PlaceEntity(Node& node, RQX3dEntity& entity)
@@ -194,8 +194,8 @@ void Max2Zko::PlaceEntity(Node& node, RQX3dEntity& entity)
     const bool lightsTheLevel = options.exportAsLevel && object->SuperClass() == LightSuperClass;
     if (options.hideHelpers && !isVisibleKind && !lightsTheLevel)
         entity.SetVisibility(Hidden);
-    if (!options.groupToPlace && !groupStack.IsEmpty())
-        groupStack.Back()->AddObject(&entity);
+    if (!options.groupToPlace && !running.groupStack.IsEmpty())
+        running.groupStack.Back()->AddObject(&entity);
 
     if (node.Parent() == nullptr || node.Parent()->IsRoot())
         return;
@@ -205,7 +205,7 @@ void Max2Zko::PlaceEntity(Node& node, RQX3dEntity& entity)
 void Max2Zko::PlaceTarget(Node& node, RQX3dEntity& entity)
 {
     PlaceEntity(node, entity);
-    aimTargets.Insert(&node, &entity);
+    running.aimTargets.Insert(&node, &entity);
 }
 
 void Max2Zko::AttachTargets()
@@ -218,7 +218,7 @@ void Max2Zko::AttachTargets()
         if (QXObjectAnimation* animation = entity->AnimationAt(0))
             ConvertTransform(*node, *animation);
     };
-    for (const auto& target : aimTargets) {
+    for (const auto& target : running.aimTargets) {
         attach(target.key, target.value, FindNodeEntity(target.key->Parent()));
         for (int i = 0; i < target.key->ChildCount(); ++i)
             attach(target.key->Child(i), FindNodeEntity(target.key->Child(i)), target.value);
@@ -234,7 +234,7 @@ RQX3dEntity* Max2Zko::FindNodeEntity(const Node* node) const
         return camera;
     if (RQX3dEntity* light = exportContext->FindLight(key))
         return light;
-    RQX3dEntity* const* target = aimTargets.FindValue(node);
+    RQX3dEntity* const* target = running.aimTargets.FindValue(node);
     return target != nullptr ? *target : nullptr;
 }
 

@@ -22,7 +22,7 @@ void Max2Zko::Report(int level, const char* format, ...)
 
 JxString Max2Zko::Indentation() const
 {
-    return JxString(std::string(static_cast<std::size_t>(std::max(indentDepth, 0)), ' ').c_str());
+    return JxString(std::string(static_cast<std::size_t>(std::max(running.indentDepth, 0)), ' ').c_str());
 }
 
 // What the exporter knows of but doesn't convert. The report names each thing, so that nobody takes the file

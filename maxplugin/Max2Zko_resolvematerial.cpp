@@ -131,7 +131,7 @@ ResolvedMaterial Max2Zko::ResolveStandardMaterial(StandardMaterial& material, in
                    : ResolvedMaterial{};
     // Materials that show the same image share what was made of the first one.
     Material* const* first =
-        shader->diffuseOn ? textureNameMap.FindValue(shader->diffuseFile.c_str()) : nullptr;
+        shader->diffuseOn ? running.textureNameMap.FindValue(shader->diffuseFile.c_str()) : nullptr;
     if (first == nullptr)
         return {};
     const TextureMap* const map = material.Map(StandardMap::Diffuse);

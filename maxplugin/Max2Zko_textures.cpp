@@ -143,9 +143,9 @@ QXTexture* Max2Zko::TextureWithPixels(QXTexture& texture, const std::vector<std:
     // The image itself stays as it is for materials that show it without change.
     if (ReadPixels(texture) == pixels)
         return &texture;
-    if (!changedTextures.Contains(&texture))
-        changedTextures.Insert(&texture, {});
-    JxArray<QXTexture*>& copies = *changedTextures.FindValue(&texture);
+    if (!running.changedTextures.Contains(&texture))
+        running.changedTextures.Insert(&texture, {});
+    JxArray<QXTexture*>& copies = *running.changedTextures.FindValue(&texture);
     for (QXTexture* copy : copies) {
         if (ReadPixels(*copy) == pixels)
             return copy;
@@ -169,10 +169,10 @@ void Max2Zko::DropReplacedTextures()
             used.insert(static_cast<QXMaterial*>(object)->GetTexture(i));
     }
     JxArray<QXObject*> replaced;
-    for (const auto& [texture, copies, next] : changedTextures) {
+    for (const auto& [texture, copies, next] : running.changedTextures) {
         if (!used.contains(texture))
             replaced.PushBack(texture);
     }
     exportContext->DeleteObjects(replaced);
-    changedTextures.Clear();
+    running.changedTextures.Clear();
 }

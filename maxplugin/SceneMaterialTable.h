@@ -15,11 +15,6 @@ public:
         if (known.insert(material).second)
             materials.PushBack(material);
     }
-    void Clear()
-    {
-        known.clear();
-        materials.Clear();
-    }
 
     int Count() const { return materials.Count(); }
     Material* const* begin() const { return materials.begin(); }

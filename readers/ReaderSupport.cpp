@@ -29,6 +29,24 @@ std::int64_t PackedSize(std::int64_t width, std::int64_t height, std::int64_t bi
     return lineSize <= LargestBlock / height ? lineSize * height : 0;
 }
 
+std::int64_t PaddedLineSize(std::int64_t width, std::int64_t bitsPerPixel)
+{
+    return (width * bitsPerPixel + 31) / 32 * 4;
+}
+
+JxPixelFormat FormatOfDepth(int bitsPerPixel)
+{
+    switch (bitsPerPixel) {
+    case 15:
+    case 16:
+        return JxPixelFormats::Rgb555;
+    case 24:
+        return JxPixelFormats::Rgb888;
+    default:
+        return JxPixelFormats::Argb8888;
+    }
+}
+
 bool CanHoldPicture(const FileBytes& file, std::int64_t width, std::int64_t height, int pixelsPerByte)
 {
     constexpr std::int64_t AlwaysAccepted = 1 << 24;

@@ -81,6 +81,12 @@ private:
 /// picture.
 std::int64_t PackedSize(std::int64_t width, std::int64_t height, std::int64_t bitsPerPixel);
 
+/// Bytes of a line in formats whose lines begin at multiples of four.
+std::int64_t PaddedLineSize(std::int64_t width, std::int64_t bitsPerPixel);
+
+/// How plain files without palette lay out pixels of 15, 16, 24 or 32 bits.
+JxPixelFormat FormatOfDepth(int bitsPerPixel);
+
 /// Whether a packed picture of that size can be in the file, of which each byte stands for so many pixels at
 /// most: a few bytes must not take gigabytes. Usual sizes always pass, since damaged files may lack their
 /// end.

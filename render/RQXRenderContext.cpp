@@ -165,15 +165,6 @@ void RQXRenderContext::Reset()
     scene.Reset();
 }
 
-void RQXRenderContext::DestroyOwnObject(QXObjectId id) const
-{
-    QXEngineContext* const context = GetContext();
-    if (context == nullptr || context->IsClearingAll())
-        return;
-    if (QXObject* object = context->GetObject(id))
-        context->DestroyObject(object);
-}
-
 void RQXRenderContext::ClearCallbacks()
 {
     for (QXFrameCallbacks* callbacks : {&frameCallbacks, &opaqueCallbacks, &spriteCallbacks})

@@ -9,6 +9,7 @@
 #include "mathlib/math/JxRect.h"
 #include "render/QXFrameStatistics.h"
 #include "render/StereoView.h"
+#include "render/debug/DebugMode.h"
 #include "render/rasterizer/QXRasterizerContext.h"
 #include "render/scene/QXDynamicDrawData.h"
 #include "render/scene/RenderCallbackList.h"
@@ -320,26 +321,12 @@ public:
     /// The entity through whose box the attached camera looks in this frame; null for none.
     const RQX3dEntity* GetCameraWindow() const;
 
-    // Debug mode: a developer steps through the draws of a frame
+    DebugMode& GetDebugMode() { return debug; }
+    bool ListsDraws() const override { return debug.IsOn(); }
+    void ListDraw(const char* line) override { debug.AddDraw(line); }
 
-    bool ListsDraws() const override { return (debug.flags & DebugMode::On) != 0; }
-    void ListDraw(const char* line) override;
-    /// A line about the draws that follow.
-    void ListHeading(const char* line);
-    void EndDebugBatch();
-
-    // Companions of textures hold what the right eye sees where that differs. They belong to the render
-    // context.
-
-    bool AddCompanionTexture(QXTexture& texture);
-    /// Null when there is none.
-    QXTexture* GetCompanionTexture(const QXTexture& texture) const;
     void DetachCompanionTexture(QXTexture* texture) override;
-    void ClearCompanionTextures() override;
-    void SyncCompanionTextures();
-    void SwapCompanionTextures();
-    /// For objects that the render context has made, and that somebody may have destroyed.
-    void DestroyOwnObject(QXObjectId id) const;
+    void ClearCompanionTextures() override { stereo.ClearCompanions(); }
 
     // Copies of the buffers; takes a QXSurfaceBuffer. Null stands for the whole surface.
 
@@ -391,29 +378,6 @@ private:
         JxRect extents;
     };
 
-    struct Companion
-    {
-        QXObjectId texture = 0;
-        QXObjectId companion = 0;
-    };
-
-    struct DebugMode
-    {
-        enum : std::uint32_t
-        {
-            On = 0x1,
-            ShowStates = 0x2,
-            StepDraws = 0x4,
-            StepBatches = 0x8,
-            StopAtNextFrame = 0x10,
-            Steps = StepDraws | StepBatches | StopAtNextFrame,
-        };
-
-        std::uint32_t flags = 0;
-        JxArray<JxString> lines;
-        int cursor = 0; ///< last line shown
-    };
-
     void SwitchRenderOption(std::uint32_t option, bool on);
     bool HasRenderOption(std::uint32_t option) const { return (renderOptions & option) != 0; }
     std::uint32_t OwnOptionsFor(std::uint32_t options) const;
@@ -450,10 +414,6 @@ private:
     /// Whether what is drawn is seen in the window, even if by way of a texture.
     bool DrawsForWindow() const { return !IsDrawingIntoTexture() || redirection.showsWindow; }
     void DumpBuffersOnRequest();
-    bool RunDebugMode();
-    JxString DescribeDebugLines() const;
-    JxString DescribeRenderStates() const;
-    bool WaitForDebugKey();
 
     RQXRenderManager* const manager; ///< null without a render engine
     std::uint32_t contextBit = 0;
@@ -501,8 +461,7 @@ private:
     JxArray<SubView> subViews;
     int currentSubView = -1; ///< the one that is being drawn
     RQX3dEntity* currentEntity = nullptr;
-    DebugMode debug;
-    JxArray<Companion> companions;
+    DebugMode debug{*this};
     StereoView stereo;
     Redirection redirection;
 

@@ -286,12 +286,7 @@ QXResult RQXRenderContext::PaintScene(std::uint32_t options)
         renderOptions = (options & ~(Options::ResetDefaults | Options::SkipScene)) | Options::ClearAll;
         return QXResults::Ok;
     }
-    debug.lines.Clear();
-    constexpr std::uint32_t stops = DebugMode::On | DebugMode::StopAtNextFrame;
-    if ((debug.flags & stops) == stops) {
-        debug.flags &= ~DebugMode::StopAtNextFrame;
-        BackToFront(0);
-    }
+    debug.BeginFrame();
     if ((options & Options::SkipScene) != 0)
         return QXResults::Ok;
 
@@ -348,7 +343,8 @@ QXResult RQXRenderContext::BackToFront(std::uint32_t options)
     DumpBuffersOnRequest();
     do {
         rasterizer->Present();
-    } while (manager->GetSettings().enableDebugMode != 0 && RunDebugMode());
+    } while (manager->GetSettings().enableDebugMode != 0 &&
+             debug.Run(manager->GetSettings().debugModeLineCount));
     context.DispatchPostBackToFront(this);
     statistics.presentTime = timer.ElapsedMilliseconds();
     return QXResults::Ok;

@@ -66,6 +66,13 @@ void RQXRenderContext::EndRedirection()
     isProjectionCurrent = false; // that one may be from before the window's last change
 }
 
+void RQXRenderContext::DetachCompanionTexture(QXTexture* texture)
+{
+    if (redirection.texture == texture->GetId())
+        EndRedirection();
+    stereo.DetachCompanion(*texture);
+}
+
 void RQXRenderContext::SetViewState(const ViewState& state)
 {
     viewport = state.viewport;

@@ -95,7 +95,7 @@ public:
     ~EyeFrame()
     {
         if (swapsTextures)
-            stereo.owner.SwapCompanionTextures();
+            stereo.SwapCompanions();
         if (!viewpoint.IsMarkedForDeletion())
             viewpoint.SetLocalTransform(middle);
         stereo.owner.UpdateProjection(true);
@@ -115,8 +115,8 @@ public:
     /// Textures show what is meant for the right eye.
     void SwapTextures()
     {
-        stereo.owner.SyncCompanionTextures();
-        stereo.owner.SwapCompanionTextures();
+        stereo.MatchCompanions();
+        stereo.SwapCompanions();
         swapsTextures = true;
     }
 

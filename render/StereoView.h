@@ -72,7 +72,22 @@ public:
     void ReleaseUnusedTextures();
     void Reset();
 
+    // A companion of a texture holds what the right eye sees where that differs.
+
+    /// Makes one, unless the texture has one.
+    bool AddCompanion(const QXTexture& texture);
+    /// Null when there is none.
+    QXTexture* GetCompanion(const QXTexture& texture) const;
+    /// The texture, or companion, is going to be deleted.
+    void DetachCompanion(const QXTexture& texture);
+    void ClearCompanions();
+
 private:
+    struct Companion
+    {
+        QXObjectId texture = 0;
+        QXObjectId companion = 0;
+    };
     /// Pictures of the eyes, as large as the view.
     struct EyeTextures
     {
@@ -94,7 +109,12 @@ private:
     bool HasTwoBuffers() const;
     QXResult DrawEye(QXEye drawn, std::uint32_t options);
     void DrawEyeIntoTexture(QXEye drawn, QXTexture& texture, std::uint32_t options);
+    /// Gives the companions the present sizes and formats of their textures.
+    void MatchCompanions();
+    void SwapCompanions();
     QXTexture* FindTexture(QXObjectId id) const;
+    /// For objects that this one has made, and that somebody may have destroyed.
+    void DestroyObject(QXObjectId id) const;
     QXTexture* MakeTexture(const char* name, int width, int height, bool keepsPixels) const;
     std::array<QXTexture*, 2> GetEyeTextures(int count);
 
@@ -109,6 +129,7 @@ private:
 
     RQXRenderContext& owner;
 
+    JxArray<Companion> companions;
     JxArray<EyeTextures> eyeTextures;
     JxRect pictureCoordinates; ///< of the part of an eye's texture that was drawn
     std::array<std::array<RowTexture, 3>, 2> rowTextures;

@@ -129,6 +129,15 @@ QXTexture* StereoView::FindTexture(QXObjectId id) const
     return QXCastObject<QXTexture>(owner.GetContext()->GetObject(id), QXClassIds::Texture);
 }
 
+void StereoView::DestroyObject(QXObjectId id) const
+{
+    QXEngineContext* const context = owner.GetContext();
+    if (context == nullptr || context->IsClearingAll())
+        return;
+    if (QXObject* object = context->GetObject(id))
+        context->DestroyObject(object);
+}
+
 /// Null when it can't be had.
 QXTexture* StereoView::MakeTexture(const char* name, int width, int height, bool keepsPixels) const
 {
@@ -197,7 +206,7 @@ void StereoView::ReleaseUnusedTextures()
         const EyeTextures unused = eyeTextures[i];
         eyeTextures.RemoveAt(i);
         for (const QXObjectId id : unused.textures)
-            owner.DestroyOwnObject(id);
+            DestroyObject(id);
     }
 }
 
@@ -208,10 +217,10 @@ void StereoView::Reset()
     ReleaseUnusedTextures();
     for (auto& rows : rowTextures) {
         for (RowTexture& row : rows)
-            owner.DestroyOwnObject(std::exchange(row, {}).texture);
+            DestroyObject(std::exchange(row, {}).texture);
     }
-    owner.DestroyOwnObject(std::exchange(ditherTexture, 0));
-    owner.DestroyOwnObject(std::exchange(shaderMaterial, 0));
+    DestroyObject(std::exchange(ditherTexture, 0));
+    DestroyObject(std::exchange(shaderMaterial, 0));
     QXShaderManager* const shaders = owner.GetShaderManager();
     if (shader != nullptr && shaders != nullptr && shaders->CountShaders() > 1)
         shaders->ReleaseShader(shader);

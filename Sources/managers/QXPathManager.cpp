@@ -24,11 +24,6 @@ bool StartsWith(const char* text, const char* start)
     return std::strncmp(text, start, std::strlen(start)) == 0;
 }
 
-bool IsSeparator(char c)
-{
-    return c == '/' || c == '\\';
-}
-
 /// Windows paths are the same in any case, all others only to the letter.
 bool SamePath(const JxString& a, const JxString& b)
 {
@@ -234,7 +229,7 @@ bool QXPathManager::IsDriveAbsolute(const char* name) const
 {
     if (name[0] == '/' && name[1] != '/')
         return true;
-    return name[0] != 0 && name[1] == ':' && IsSeparator(name[2]);
+    return name[0] != 0 && name[1] == ':' && JxIsPathSeparator(name[2]);
 }
 
 bool QXPathManager::IsUncPath(const char* name) const

@@ -64,9 +64,7 @@ std::unique_ptr<QXChunk> QXBeObject::SaveState(QXSceneFile* file, std::uint32_t 
     if (file == nullptr && (flags & AnyContent) == 0)
         return base;
 
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::BeObject, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), QXClassIds::BeObject, file);
     if (file != nullptr && scripts != nullptr) {
         chunk->BeginSection(ScriptsSection);
         chunk->BeginIdRun(scripts->Count());
@@ -82,11 +80,7 @@ std::unique_ptr<QXChunk> QXBeObject::SaveState(QXSceneFile* file, std::uint32_t 
 
     if (file != nullptr)
         SaveSceneFlags(*chunk, *file, SceneFlagsSection);
-    if (ClassId() == QXClassIds::BeObject)
-        chunk->Finish();
-    else
-        chunk->SyncSize();
-    return chunk;
+    return QXEndState(std::move(chunk), ClassId() == QXClassIds::BeObject);
 }
 
 void QXBeObject::SaveAttributes(QXChunk& chunk, QXSceneFile* file, std::uint32_t flags)

@@ -24,6 +24,23 @@ QXResult QXLoadObjectState(QXObject* object, QXChunk* chunk)
     return object->LoadState(chunk, nullptr);
 }
 
+std::unique_ptr<QXChunk> QXContinueState(std::unique_ptr<QXChunk> base, QXClassId classId, QXSceneFile* file)
+{
+    std::unique_ptr<QXChunk> chunk = QXNewChunk(classId, file);
+    chunk->BeginWriting();
+    chunk->AbsorbChunk(std::move(base));
+    return chunk;
+}
+
+std::unique_ptr<QXChunk> QXEndState(std::unique_ptr<QXChunk> chunk, bool isWhole)
+{
+    if (isWhole)
+        chunk->Finish();
+    else
+        chunk->SyncSize();
+    return chunk;
+}
+
 QXObject* QXGetObject(const QXEngineContext* context, QXObjectId id)
 {
     return context->GetObject(id);

@@ -7,6 +7,7 @@
 #include "Sources/managers/QXObjectManager.h"
 #include "Sources/managers/QXParameterManager.h"
 #include "Sources/objects/QXDependencyContext.h"
+#include "Sources/objects/QXObjectState.h"
 #include "behavior/QXBehavior.h"
 #include "behavior/QXChain.h"
 #include "behavior/parameters/QXParameter.h"
@@ -144,10 +145,8 @@ void QXParameterIn::PrepareSave(QXSceneFile* file, std::uint32_t flags)
 
 std::unique_ptr<QXChunk> QXParameterIn::SaveState(QXSceneFile* file, std::uint32_t flags)
 {
-    std::unique_ptr<QXChunk> base = QXObject::SaveState(file, flags);
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::ParameterIn, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk =
+        QXContinueState(QXObject::SaveState(file, flags), QXClassIds::ParameterIn, file);
     chunk->BeginSection(HasObjectFlags(QXParameterFlags::SharesInput) ? SharedSection : SourceSection);
     chunk->PutGuid(GetTypeGuid());
     chunk->PutObject(GetSource());

@@ -7,6 +7,7 @@
 #include "Sources/managers/QXParameterManager.h"
 #include "Sources/objects/QXBeObject.h"
 #include "Sources/objects/QXClassRegistry.h"
+#include "Sources/objects/QXObjectState.h"
 #include "behavior/QXBehavior.h"
 #include "behavior/parameters/QXParameterOwner.h"
 
@@ -29,9 +30,7 @@ std::unique_ptr<QXChunk> QXParameterLocal::SaveState(QXSceneFile* file, std::uin
 {
     std::unique_ptr<QXChunk> base =
         IsMyselfParameter() ? QXObject::SaveState(file, flags) : QXParameter::SaveState(file, flags);
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::ParameterLocal, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), QXClassIds::ParameterLocal, file);
     if (IsMyselfParameter())
         chunk->BeginSection(MyselfSection);
     if (HasObjectFlags(QXParameterFlags::LocalMark))

@@ -8,6 +8,7 @@
 #include "Sources/managers/QXObjectManager.h"
 #include "Sources/objects/QXClassRegistry.h"
 #include "Sources/objects/QXDependencyContext.h"
+#include "Sources/objects/QXObjectCast.h"
 #include "Sources/objects/QXObjectState.h"
 #include "behavior/QXBehavior.h"
 #include "behavior/parameters/QXParameterIn.h"
@@ -65,8 +66,7 @@ QXGuid FetchOperationGuid(QXChunk& chunk)
 template <class T>
 T* FindObject(const QXEngineContext* context, QXObjectId id, QXClassId classId)
 {
-    QXObject* object = context != nullptr ? context->GetObject(id) : nullptr;
-    return QXObjectDerivesFrom(object, classId) ? static_cast<T*>(object) : nullptr;
+    return context != nullptr ? QXCastObject<T>(context->GetObject(id), classId) : nullptr;
 }
 
 QXObjectId IdOf(const QXObject* object)
@@ -222,10 +222,8 @@ void QXParameterOperation::PrepareSave(QXSceneFile* file, std::uint32_t flags)
 
 std::unique_ptr<QXChunk> QXParameterOperation::SaveState(QXSceneFile* file, std::uint32_t flags)
 {
-    std::unique_ptr<QXChunk> base = QXObject::SaveState(file, flags);
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::ParameterOperation, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk =
+        QXContinueState(QXObject::SaveState(file, flags), QXClassIds::ParameterOperation, file);
     if (file != nullptr) {
         chunk->BeginSection(FileSection);
         chunk->PutGuid(operation);

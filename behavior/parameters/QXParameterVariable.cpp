@@ -5,6 +5,7 @@
 #include "Sources/files/QXChunk.h"
 #include "Sources/managers/QXParameterManager.h"
 #include "Sources/managers/QXVariableManager.h"
+#include "Sources/objects/QXObjectState.h"
 
 #include <cstring>
 
@@ -156,10 +157,8 @@ QXResult QXParameterVariable::TakeValueFrom(QXParameter* other, bool refresh)
 
 std::unique_ptr<QXChunk> QXParameterVariable::SaveState(QXSceneFile* file, std::uint32_t flags)
 {
-    std::unique_ptr<QXChunk> base = QXObject::SaveState(file, flags);
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::ParameterVariable, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk =
+        QXContinueState(QXObject::SaveState(file, flags), QXClassIds::ParameterVariable, file);
     chunk->Finish();
     return chunk;
 }

@@ -8,6 +8,7 @@
 #include "Sources/managers/QXMessageManager.h"
 #include "Sources/managers/QXParameterManager.h"
 #include "Sources/objects/QXClassRegistry.h"
+#include "Sources/objects/QXObjectState.h"
 #include "behavior/parameters/QXParameterTypes.h"
 
 #include <algorithm>
@@ -59,19 +60,12 @@ void QXParameter::PrepareSave(QXSceneFile* file, std::uint32_t flags)
 
 std::unique_ptr<QXChunk> QXParameter::SaveState(QXSceneFile* file, std::uint32_t flags)
 {
-    std::unique_ptr<QXChunk> base = QXObject::SaveState(file, flags);
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(ClassId(), file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk = QXContinueState(QXObject::SaveState(file, flags), ClassId(), file);
     chunk->BeginSection(TypeSection);
     chunk->PutGuid(GetTypeGuid());
     if (!HasObjectFlags(QXParameterFlags::ValueNotSaved))
         SaveValue(*chunk);
-    if (ClassId() == QXClassIds::Parameter)
-        chunk->Finish();
-    else
-        chunk->SyncSize();
-    return chunk;
+    return QXEndState(std::move(chunk), ClassId() == QXClassIds::Parameter);
 }
 
 void QXParameter::SaveValue(QXChunk& chunk)

@@ -6,6 +6,7 @@
 #include "Sources/files/QXFile.h"
 #include "Sources/objects/QXDependencyContext.h"
 #include "Sources/objects/QXObjectCast.h"
+#include "Sources/objects/QXObjectState.h"
 #include "behavior/parameters/QXParameter.h"
 #include "behavior/parameters/QXParameterTypes.h"
 
@@ -138,10 +139,8 @@ void QXDataArray::PrepareSave(QXSceneFile* file, std::uint32_t flags)
 
 std::unique_ptr<QXChunk> QXDataArray::SaveState(QXSceneFile* file, std::uint32_t flags)
 {
-    std::unique_ptr<QXChunk> base = QXBeObject::SaveState(file, flags);
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::DataArray, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk =
+        QXContinueState(QXBeObject::SaveState(file, flags), QXClassIds::DataArray, file);
 
     chunk->BeginSection(ColumnsSection);
     chunk->PutInt(columns.Count());

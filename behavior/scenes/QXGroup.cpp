@@ -8,6 +8,7 @@
 #include "Sources/managers/QXObjectManager.h"
 #include "Sources/objects/QXDependencyContext.h"
 #include "Sources/objects/QXObjectArrays.h"
+#include "Sources/objects/QXObjectState.h"
 
 namespace {
 constexpr int BareSize = 24;
@@ -130,10 +131,8 @@ void QXGroup::PrepareSave(QXSceneFile* file, std::uint32_t flags)
 
 std::unique_ptr<QXChunk> QXGroup::SaveState(QXSceneFile* file, std::uint32_t flags)
 {
-    std::unique_ptr<QXChunk> base = QXBeObject::SaveState(file, flags);
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Group, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk =
+        QXContinueState(QXBeObject::SaveState(file, flags), QXClassIds::Group, file);
     if ((flags & MembersSection) != 0 && !members.IsEmpty()) {
         chunk->BeginSection(MembersSection);
         chunk->BeginIdRun(members.Count());
@@ -142,11 +141,7 @@ std::unique_ptr<QXChunk> QXGroup::SaveState(QXSceneFile* file, std::uint32_t fla
     }
     if (HasObjectFlags(QXObjectFlags::Grouped))
         chunk->BeginSection(GroupedSection);
-    if (ClassId() == QXClassIds::Group)
-        chunk->Finish();
-    else
-        chunk->SyncSize();
-    return chunk;
+    return QXEndState(std::move(chunk), ClassId() == QXClassIds::Group);
 }
 
 QXResult QXGroup::LoadState(QXChunk* chunk, QXSceneFile* file)

@@ -2,6 +2,7 @@
 
 #include "Sources/QXEngineContext.h"
 #include "Sources/files/QXChunk.h"
+#include "Sources/objects/QXObjectState.h"
 
 namespace {
 constexpr std::uint32_t ChunksSection = 0x01234567;
@@ -21,10 +22,8 @@ QXClassId QXInterfaceObjectManager::ClassId() const
 
 std::unique_ptr<QXChunk> QXInterfaceObjectManager::SaveState(QXSceneFile* file, std::uint32_t flags)
 {
-    std::unique_ptr<QXChunk> base = QXObject::SaveState(file, flags);
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::InterfaceObjectManager, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk =
+        QXContinueState(QXObject::SaveState(file, flags), QXClassIds::InterfaceObjectManager, file);
     chunk->BeginSection(ChunksSection);
     chunk->PutInt(chunks.Count());
     for (const std::unique_ptr<QXChunk>& held : chunks)

@@ -196,9 +196,7 @@ std::unique_ptr<QXChunk> QXLevel::SaveState(QXSceneFile* file, std::uint32_t fla
     std::unique_ptr<QXChunk> base = QXBeObject::SaveState(file, flags);
     if (file == nullptr)
         return base;
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Level, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), QXClassIds::Level, file);
     if ((flags & ScenesSection) != 0) {
         chunk->BeginSection(ScenesSection);
         chunk->BeginIdRun(0);

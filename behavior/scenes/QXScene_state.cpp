@@ -5,6 +5,7 @@
 #include "Sources/files/QXFile.h"
 #include "Sources/managers/QXAttributeManager.h"
 #include "Sources/managers/QXObjectManager.h"
+#include "Sources/objects/QXObjectState.h"
 #include "behavior/QXBehavior.h"
 
 #include <utility>
@@ -55,10 +56,8 @@ void QXScene::PrepareSave(QXSceneFile* file, std::uint32_t flags)
 
 std::unique_ptr<QXChunk> QXScene::SaveState(QXSceneFile* file, std::uint32_t flags)
 {
-    std::unique_ptr<QXChunk> base = QXBeObject::SaveState(file, flags);
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Scene, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk =
+        QXContinueState(QXBeObject::SaveState(file, flags), QXClassIds::Scene, file);
 
     chunk->BeginSection(EntriesSection);
     chunk->PutObject(GetContext()->GetObject(level));

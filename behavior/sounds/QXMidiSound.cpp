@@ -2,6 +2,7 @@
 
 #include "Sources/QXEngineContext.h"
 #include "Sources/files/QXChunk.h"
+#include "Sources/objects/QXObjectState.h"
 
 namespace {
 constexpr std::uint32_t OldFileSection = 0x100000;
@@ -45,9 +46,7 @@ std::unique_ptr<QXChunk> QXMidiSound::SaveState(QXSceneFile* file, std::uint32_t
     std::unique_ptr<QXChunk> base = QXSound::SaveState(file, flags);
     if (file == nullptr && (flags & OwnSaveFlags) == 0)
         return base;
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::MidiSound, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), QXClassIds::MidiSound, file);
     chunk->Finish();
     return chunk;
 }

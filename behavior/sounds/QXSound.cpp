@@ -5,6 +5,7 @@
 #include "Sources/files/QXChunk.h"
 #include "Sources/files/QXFile.h"
 #include "Sources/managers/QXPathManager.h"
+#include "Sources/objects/QXObjectState.h"
 
 namespace {
 constexpr std::uint32_t FileSection = 0x1000;
@@ -21,10 +22,8 @@ QXClassId QXSound::ClassId() const
 
 std::unique_ptr<QXChunk> QXSound::SaveState(QXSceneFile* file, std::uint32_t flags)
 {
-    std::unique_ptr<QXChunk> base = QXBeObject::SaveState(file, flags);
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Sound, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk =
+        QXContinueState(QXBeObject::SaveState(file, flags), QXClassIds::Sound, file);
 
     const int option = saveOption == FollowsEngineSetting ? GetContext()->GetSoundSaveOptions() : +saveOption;
     if (file != nullptr)
@@ -33,11 +32,7 @@ std::unique_ptr<QXChunk> QXSound::SaveState(QXSceneFile* file, std::uint32_t fla
     chunk->PutInt(saveOption);
     JxString stored = fileName;
     chunk->PutText(fileName.IsEmpty() ? nullptr : QXStripPath(stored));
-    if (ClassId() == QXClassIds::Sound)
-        chunk->Finish();
-    else
-        chunk->SyncSize();
-    return chunk;
+    return QXEndState(std::move(chunk), ClassId() == QXClassIds::Sound);
 }
 
 QXResult QXSound::LoadState(QXChunk* chunk, QXSceneFile* file)

@@ -3,6 +3,7 @@
 #include "Sources/QXEngineContext.h"
 #include "Sources/files/QXChunk.h"
 #include "Sources/objects/QXDependencyContext.h"
+#include "Sources/objects/QXObjectState.h"
 
 namespace {
 constexpr std::uint32_t OldFileSection = 0x100000;
@@ -57,9 +58,7 @@ std::unique_ptr<QXChunk> QXWaveSound::SaveState(QXSceneFile* file, std::uint32_t
     std::unique_ptr<QXChunk> base = QXSound::SaveState(file, saveFlags);
     if (file == nullptr && (saveFlags & OwnSaveFlags) == 0)
         return base;
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::WaveSound, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), QXClassIds::WaveSound, file);
     if (file != nullptr || (saveFlags & DurationSection) != 0) {
         chunk->BeginSection(DurationSection);
         chunk->PutInt(duration);

@@ -3,6 +3,7 @@
 #include "Sources/files/QXChunk.h"
 #include "Sources/objects/QXDependencyContext.h"
 #include "Sources/objects/QXObjectCast.h"
+#include "Sources/objects/QXObjectState.h"
 #include "animation/QXAnimation.h"
 #include "entities/characters/RQXCharacter.h"
 
@@ -112,18 +113,12 @@ std::unique_ptr<QXChunk> RQXBodyPart::SaveState(QXSceneFile* file, std::uint32_t
     if (file == nullptr && (flags & Sections::Any) == 0)
         return base;
 
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::BodyPart, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), QXClassIds::BodyPart, file);
     chunk->BeginSection(Sections::Owner);
     chunk->PutObject(owner);
     if ((GetEntityFlags() & QX3dEntityFlags::HasJointLimits) != 0)
         PutLimits(*chunk, jointLimits);
-    if (ClassId() == QXClassIds::BodyPart)
-        chunk->Finish();
-    else
-        chunk->SyncSize();
-    return chunk;
+    return QXEndState(std::move(chunk), ClassId() == QXClassIds::BodyPart);
 }
 
 QXResult RQXBodyPart::LoadState(QXChunk* chunk, QXSceneFile* file)

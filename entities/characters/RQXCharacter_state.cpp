@@ -3,6 +3,7 @@
 #include "Sources/files/QXFile.h"
 #include "Sources/objects/QXDependencyContext.h"
 #include "Sources/objects/QXObjectCast.h"
+#include "Sources/objects/QXObjectState.h"
 #include "animation/QXAnimation.h"
 #include "entities/characters/RQXBodyPart.h"
 #include "entities/characters/RQXCharacter.h"
@@ -97,9 +98,7 @@ std::unique_ptr<QXChunk> RQXCharacter::SaveState(QXSceneFile* file, std::uint32_
     if (file == nullptr && !savesReferences)
         return base;
 
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Character, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), QXClassIds::Character, file);
     if ((flags & Sections::Parts) != 0) {
         chunk->BeginSection(Sections::Parts);
         PutObjects(*chunk, parts);
@@ -121,11 +120,7 @@ std::unique_ptr<QXChunk> RQXCharacter::SaveState(QXSceneFile* file, std::uint32_
         for (const QXObject* object : references)
             chunk->PutRunObject(object);
     }
-    if (ClassId() == QXClassIds::Character)
-        chunk->Finish();
-    else
-        chunk->SyncSize();
-    return chunk;
+    return QXEndState(std::move(chunk), ClassId() == QXClassIds::Character);
 }
 
 // Loading

@@ -3,6 +3,7 @@
 #include "Sources/files/QXChunk.h"
 #include "Sources/objects/QXDependencyContext.h"
 #include "Sources/objects/QXObjectCast.h"
+#include "Sources/objects/QXObjectState.h"
 #include "entities/curves/RQXCurve.h"
 
 namespace {
@@ -143,9 +144,7 @@ std::unique_ptr<QXChunk> RQXCurvePoint::SaveState(QXSceneFile* file, std::uint32
     if (file == nullptr && (flags & Sections::Any) == 0)
         return base;
 
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::CurvePoint, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), QXClassIds::CurvePoint, file);
     chunk->BeginSection(Sections::Shape);
     chunk->PutObject(owner);
     chunk->PutInt(shape.hasOwnTangents ? 1 : 0);

@@ -41,9 +41,7 @@ std::unique_ptr<QXChunk> RQXCurve::SaveState(QXSceneFile* file, std::uint32_t fl
     if (file == nullptr && (flags & Sections::Curve) == 0)
         return base;
 
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Curve, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), QXClassIds::Curve, file);
     chunk->BeginSection(Sections::Curve);
     points.Save(*chunk);
     chunk->PutFloat(fitCoefficient);

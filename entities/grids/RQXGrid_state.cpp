@@ -40,9 +40,7 @@ std::unique_ptr<QXChunk> RQXGrid::SaveState(QXSceneFile* file, std::uint32_t fla
     if (file == nullptr && (flags & AnySection) == 0)
         return base;
 
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Grid, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), QXClassIds::Grid, file);
     chunk->BeginSection(GridSection);
     chunk->PutInt(width);
     chunk->PutInt(length);

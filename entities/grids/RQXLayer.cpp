@@ -4,6 +4,7 @@
 #include "Sources/files/QXChunk.h"
 #include "Sources/objects/QXDependencyContext.h"
 #include "Sources/objects/QXObjectCast.h"
+#include "Sources/objects/QXObjectState.h"
 #include "entities/grids/QXGridManager.h"
 #include "entities/grids/RQXGrid.h"
 
@@ -208,10 +209,8 @@ std::unique_ptr<QXChunk> RQXLayer::SaveState(QXSceneFile* file, std::uint32_t fl
     QXGridManager* const manager = QXGetGridManager(GetContext());
     if (manager == nullptr)
         return nullptr;
-    std::unique_ptr<QXChunk> base = QXObject::SaveState(file, flags);
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Layer, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk =
+        QXContinueState(QXObject::SaveState(file, flags), QXClassIds::Layer, file);
     if (file != nullptr || (flags & LayerSection) != 0) {
         chunk->BeginSection(LayerSection);
         chunk->PutObject(grid);

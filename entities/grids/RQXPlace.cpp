@@ -5,6 +5,7 @@
 #include "Sources/files/QXFile.h"
 #include "Sources/objects/QXDependencyContext.h"
 #include "Sources/objects/QXObjectCast.h"
+#include "Sources/objects/QXObjectState.h"
 #include "entities/RQXCamera.h"
 #include "entities/grids/PointCellGrid.h"
 #include "geometry/mesh/QXMesh.h"
@@ -203,9 +204,7 @@ std::unique_ptr<QXChunk> RQXPlace::SaveState(QXSceneFile* file, std::uint32_t fl
     if (file == nullptr)
         return base;
 
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Place, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), QXClassIds::Place, file);
     if ((flags & Sections::ReferenceCamera) != 0) {
         chunk->BeginSection(Sections::ReferenceCamera);
         chunk->PutObject(GetReferenceCamera());

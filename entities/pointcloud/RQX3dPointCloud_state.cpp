@@ -1,6 +1,7 @@
 #include "Sources/files/QXChunk.h"
 #include "Sources/files/QXFile.h"
 #include "Sources/objects/QXObjectCast.h"
+#include "Sources/objects/QXObjectState.h"
 #include "entities/pointcloud/RQX3dPointCloud.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/QXMesh.h"
@@ -48,9 +49,7 @@ std::unique_ptr<QXChunk> RQX3dPointCloud::SaveState(QXSceneFile* file, std::uint
     std::unique_ptr<QXChunk> base = RQX3dEntity::SaveState(file, flags);
     if (file == nullptr && (flags & AnySection) == 0)
         return base;
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::PointCloud, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), QXClassIds::PointCloud, file);
     SaveCloud(*chunk);
     chunk->Finish();
     return chunk;

@@ -5,6 +5,7 @@
 #include "Sources/files/QXFile.h"
 #include "Sources/objects/QXDependencyContext.h"
 #include "Sources/objects/QXObjectCast.h"
+#include "Sources/objects/QXObjectState.h"
 #include "Sources/objects/QXRenderContext.h"
 #include "geometry/material/QXMaterial.h"
 #include "render/QXRenderManager.h"
@@ -424,9 +425,8 @@ void RQX2dEntity::PrepareSave(QXSceneFile* file, std::uint32_t saveFlags)
 
 std::unique_ptr<QXChunk> RQX2dEntity::SaveState(QXSceneFile* file, std::uint32_t saveFlags)
 {
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Entity2d, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(RQXRenderObject::SaveState(file, saveFlags));
+    std::unique_ptr<QXChunk> chunk =
+        QXContinueState(RQXRenderObject::SaveState(file, saveFlags), QXClassIds::Entity2d, file);
 
     std::uint32_t word = flags2d & ~(Flags::HasTextureWindow | Flags::HasDrawOrder | Flags::HasParent);
     if (!textureWindow.IsAllZero())

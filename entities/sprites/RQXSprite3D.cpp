@@ -5,6 +5,7 @@
 #include "Sources/files/QXFile.h"
 #include "Sources/objects/QXDependencyContext.h"
 #include "Sources/objects/QXObjectCast.h"
+#include "Sources/objects/QXObjectState.h"
 #include "Sources/objects/QXRenderContext.h"
 #include "geometry/kernels/GeometryKernels.h"
 #include "geometry/material/QXMaterial.h"
@@ -128,9 +129,7 @@ std::unique_ptr<QXChunk> RQXSprite3D::SaveState(QXSceneFile* file, std::uint32_t
     std::unique_ptr<QXChunk> base = RQX3dEntity::SaveState(file, flags);
     if (file == nullptr && (flags & Sections::Any) == 0)
         return base;
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Sprite3d, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), QXClassIds::Sprite3d, file);
     JxVec2 size;
     RQXSprite3D::GetSpriteSize(size);
     chunk->BeginSection(Sections::Sprite);
@@ -139,11 +138,7 @@ std::unique_ptr<QXChunk> RQXSprite3D::SaveState(QXSceneFile* file, std::uint32_t
                               uvRect.right, uvRect.bottom})
         chunk->PutFloat(value);
     chunk->PutObject(material);
-    if (ClassId() == QXClassIds::Sprite3d)
-        chunk->Finish();
-    else
-        chunk->SyncSize();
-    return chunk;
+    return QXEndState(std::move(chunk), ClassId() == QXClassIds::Sprite3d);
 }
 
 QXResult RQXSprite3D::LoadState(QXChunk* chunk, QXSceneFile* file)

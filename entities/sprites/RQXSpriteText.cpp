@@ -2,6 +2,7 @@
 
 #include "Sources/QXResult.h"
 #include "Sources/files/QXChunk.h"
+#include "Sources/objects/QXObjectState.h"
 #include "platform/system/SystemBitmap.h"
 
 #include <cstring>
@@ -139,10 +140,8 @@ void RQXSpriteText::Render2D(QXRenderContext* renderContext)
 std::unique_ptr<QXChunk> RQXSpriteText::SaveState(QXSceneFile* file, std::uint32_t saveFlags)
 {
     // The picture is made from the text again.
-    std::unique_ptr<QXChunk> base = RQX2dEntity::SaveState(file, saveFlags);
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::SpriteText, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk =
+        QXContinueState(RQX2dEntity::SaveState(file, saveFlags), QXClassIds::SpriteText, file);
     chunk->BeginSection(Sections::Text);
     chunk->PutText(GetText());
     const JxFontInfo described = font != nullptr ? *font : JxFontInfo();

@@ -3,6 +3,7 @@
 #include "Sources/QXResult.h"
 #include "Sources/files/QXChunk.h"
 #include "Sources/objects/QXObjectCast.h"
+#include "Sources/objects/QXObjectState.h"
 
 #include <bit>
 
@@ -33,10 +34,8 @@ constexpr std::uint32_t KeyColorOn = 2;
 
 std::unique_ptr<QXChunk> RQXSprite::SaveState(QXSceneFile* file, std::uint32_t saveFlags)
 {
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Sprite, file);
-    std::unique_ptr<QXChunk> base = RQX2dEntity::SaveState(file, saveFlags);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk =
+        QXContinueState(RQX2dEntity::SaveState(file, saveFlags), QXClassIds::Sprite, file);
     if (file != nullptr) {
         SaveToChunk(*chunk, file, PictureTags);
         if (StorageMode() != QXBitmapStorageMode::Procedural) {
@@ -71,11 +70,7 @@ std::unique_ptr<QXChunk> RQXSprite::SaveState(QXSceneFile* file, std::uint32_t s
             chunk->PutRawBytes(sizeof(words), words.data());
         }
     }
-    if (ClassId() == QXClassIds::Sprite)
-        chunk->Finish();
-    else
-        chunk->SyncSize();
-    return chunk;
+    return QXEndState(std::move(chunk), ClassId() == QXClassIds::Sprite);
 }
 
 QXResult RQXSprite::LoadState(QXChunk* chunk, QXSceneFile* file)

@@ -6,6 +6,7 @@
 #include "Sources/files/QXFile.h"
 #include "Sources/managers/QXVariableManager.h"
 #include "Sources/objects/QXClassRegistry.h"
+#include "Sources/objects/QXObjectState.h"
 #include "behavior/parameters/QXParameter.h"
 #include "geometry/material/QXShaderData.h"
 #include "geometry/material/QXTexture.h"
@@ -115,9 +116,7 @@ std::unique_ptr<QXChunk> RQXMaterial::SaveState(QXSceneFile* file, std::uint32_t
     if (file == nullptr && (saveFlags & Sections::Any) == 0)
         return base;
 
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Material, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), QXClassIds::Material, file);
     if ((saveFlags & Sections::ColorsAndStates) != 0)
         SaveColorsAndStates(*chunk);
     if (effect != 0)

@@ -2,6 +2,7 @@
 
 #include "Sources/QXResult.h"
 #include "Sources/files/QXChunk.h"
+#include "Sources/objects/QXObjectState.h"
 
 #include <algorithm>
 #include <vector>
@@ -78,9 +79,7 @@ std::unique_ptr<QXChunk> RQXTexture::SaveState(QXSceneFile* file, std::uint32_t 
     if (file == nullptr && (saveFlags & AnyContent) == 0)
         return base;
 
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Texture, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), QXClassIds::Texture, file);
     SaveToChunk(*chunk, file, PictureTags);
     if (StorageMode() != QXBitmapStorageMode::Procedural) {
         chunk->BeginSection(Sections::StorageMode);
@@ -116,11 +115,7 @@ std::unique_ptr<QXChunk> RQXTexture::SaveState(QXSceneFile* file, std::uint32_t 
         for (const QXPicture& level : *userMipLevels)
             chunk->PutRawBitmap(&level.desc);
     }
-    if (ClassId() == QXClassIds::Texture)
-        chunk->Finish();
-    else
-        chunk->SyncSize();
-    return chunk;
+    return QXEndState(std::move(chunk), ClassId() == QXClassIds::Texture);
 }
 
 // Loading

@@ -1,4 +1,5 @@
 #include "Sources/files/QXChunk.h"
+#include "Sources/objects/QXObjectState.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/MeshSections.h"
 #include "geometry/mesh/RQXMesh.h"
@@ -83,9 +84,7 @@ std::unique_ptr<QXChunk> RQXMesh::SaveState(QXSceneFile* file, std::uint32_t sav
     if (file == nullptr && (saveFlags & Sections::Any) == 0)
         return base;
 
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::Mesh, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), QXClassIds::Mesh, file);
     const auto wants = [&](std::uint32_t section) { return (saveFlags & section) != 0; };
     // Only in a file can another object tell the positions.
     const std::uint32_t forFiles = file == nullptr ? meshFlags & QXMeshFlags::PositionsNotSaved : 0;
@@ -123,11 +122,7 @@ std::unique_ptr<QXChunk> RQXMesh::SaveState(QXSceneFile* file, std::uint32_t sav
         SaveBlendShapes(*chunk);
     meshFlags |= forFiles;
 
-    if (ClassId() == QXClassIds::Mesh)
-        chunk->Finish();
-    else
-        chunk->SyncSize();
-    return chunk;
+    return QXEndState(std::move(chunk), ClassId() == QXClassIds::Mesh);
 }
 
 void RQXMesh::SaveGroups(QXChunk& chunk) const

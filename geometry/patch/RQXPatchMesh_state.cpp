@@ -3,6 +3,7 @@
 #include "Sources/QXEngineContext.h"
 #include "Sources/QXResult.h"
 #include "Sources/files/QXChunk.h"
+#include "Sources/objects/QXObjectState.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/ResizeFilled.h"
 #include "geometry/patch/RQXPatchMesh.h"
@@ -108,15 +109,9 @@ std::unique_ptr<QXChunk> RQXPatchMesh::SaveState(QXSceneFile* file, std::uint32_
     std::unique_ptr<QXChunk> base = RQXMesh::SaveState(file, saveFlags);
     if (file == nullptr && (saveFlags & Sections::Any) == 0)
         return base;
-    std::unique_ptr<QXChunk> chunk = QXNewChunk(QXClassIds::PatchMesh, file);
-    chunk->BeginWriting();
-    chunk->AbsorbChunk(std::move(base));
+    std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), QXClassIds::PatchMesh, file);
     SavePatches(*chunk);
-    if (ClassId() == QXClassIds::PatchMesh)
-        chunk->Finish();
-    else
-        chunk->SyncSize();
-    return chunk;
+    return QXEndState(std::move(chunk), ClassId() == QXClassIds::PatchMesh);
 }
 
 void RQXPatchMesh::SavePatches(QXChunk& chunk) const

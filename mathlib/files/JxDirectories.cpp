@@ -8,11 +8,6 @@
 #include <cstring>
 #include <string>
 
-static bool IsSeparator(char c)
-{
-    return c == '/' || c == '\\';
-}
-
 char* JxCurrentDirectory(char* buffer)
 {
     const std::string folder = SystemCurrentFolder();
@@ -25,7 +20,7 @@ char* JxCurrentDirectory(char* buffer)
 void JxJoinDirectoryAndFile(JxString& destination, const char* directory, const char* fileName)
 {
     JxString joined(directory);
-    if (!joined.IsEmpty() && !IsSeparator(joined[joined.Length() - 1]))
+    if (!joined.IsEmpty() && !JxIsPathSeparator(joined[joined.Length() - 1]))
         joined.AppendChar('\\');
     joined.AppendText(fileName);
     destination.Swap(joined);
@@ -40,7 +35,7 @@ bool JxMakeDirectory(const char* path, bool isPrivate)
 static int RootLength(const JxString& path)
 {
     int length = path.Length() >= 2 && path[1] == ':' ? 2 : 0;
-    while (length < path.Length() && IsSeparator(path[length]))
+    while (length < path.Length() && JxIsPathSeparator(path[length]))
         ++length;
     return length;
 }
@@ -49,7 +44,7 @@ bool JxCreatePathDirectories(const char* path)
 {
     const JxString whole(path);
     for (int i = RootLength(whole); i < whole.Length(); ++i) {
-        if (!IsSeparator(whole[i]))
+        if (!JxIsPathSeparator(whole[i]))
             continue;
         const JxString folder(whole.CStr(), i);
         if (SystemFileMode(folder.CStr()) == 0 && !SystemMakeFolder(folder.CStr()))

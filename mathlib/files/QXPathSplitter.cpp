@@ -6,11 +6,6 @@
 #include <cctype>
 #include <string_view>
 
-static bool IsSeparator(char c)
-{
-    return c == '/' || c == '\\';
-}
-
 // The number tells the reports of this file apart in a log; it is no line of it.
 static void ReportTooLong(int number, const char* text)
 {
@@ -64,7 +59,7 @@ PathMaker::PathMaker(const char* drive, const char* directory, const char* name,
         *out++ = ':';
     }
     out = Append(out, parts[1]);
-    if (!parts[1].empty() && !IsSeparator(parts[1].back()))
+    if (!parts[1].empty() && !JxIsPathSeparator(parts[1].back()))
         *out++ = '\\';
     out = Append(out, parts[2]);
     if (!parts[3].empty() && parts[3][0] != '.')

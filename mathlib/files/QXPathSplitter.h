@@ -3,6 +3,12 @@
 /// Bytes that a path may take, its terminator included.
 constexpr int JxMaxPath = 4096;
 
+/// Both separators are known everywhere: files travel between systems.
+inline bool JxIsPathSeparator(char c)
+{
+    return c == '/' || c == '\\';
+}
+
 /// Drive, folder, name and extension of a path. A path that is too long has four empty parts and is reported.
 class QXPathSplitter
 {

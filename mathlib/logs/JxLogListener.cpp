@@ -1,5 +1,6 @@
 #include "mathlib/logs/JxLogListener.h"
 
+#include "mathlib/files/QXPathSplitter.h"
 #include "platform/system/SystemClock.h"
 
 #include <algorithm>
@@ -52,7 +53,7 @@ void JxLogListener::FormatTimeStamp(JxTimeStamp mode, JxString& out)
 static const char* AfterLastSeparator(const char* path)
 {
     const char* end = path + std::strlen(path);
-    while (end > path && end[-1] != '/' && end[-1] != '\\')
+    while (end > path && !JxIsPathSeparator(end[-1]))
         --end;
     return end;
 }

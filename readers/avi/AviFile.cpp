@@ -28,11 +28,6 @@ constexpr int ChunkHeaderSize = 8;
 constexpr int ListHeaderSize = 12;
 constexpr int BitmapHeaderSize = 40;
 
-std::int64_t PaddedLineSize(std::int64_t width, std::int64_t bitsPerPixel)
-{
-    return (width * bitsPerPixel + 31) / 32 * 4;
-}
-
 /// Frames are named after the number of their stream, as in "00dc" and "00db".
 bool IsFrameOf(int stream, std::uint32_t name)
 {

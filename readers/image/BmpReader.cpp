@@ -41,11 +41,6 @@ QXBitmapSettings Defaults()
     return settings;
 }
 
-std::int64_t PaddedLineSize(std::int64_t width, std::int64_t bitsPerPixel)
-{
-    return (width * bitsPerPixel + 31) / 32 * 4;
-}
-
 struct Header
 {
     std::int64_t pixelOffset = 0;
@@ -256,18 +251,6 @@ void FlipLines(std::uint8_t* picture, std::int64_t lineSize, std::int64_t height
     for (std::int64_t y = 0; y < height / 2; ++y) {
         std::uint8_t* const line = picture + y * lineSize;
         std::swap_ranges(line, line + lineSize, picture + (height - 1 - y) * lineSize);
-    }
-}
-
-JxPixelFormat FormatOfDepth(int bitsPerPixel)
-{
-    switch (bitsPerPixel) {
-    case 16:
-        return JxPixelFormats::Rgb555;
-    case 24:
-        return JxPixelFormats::Rgb888;
-    default:
-        return JxPixelFormats::Argb8888;
     }
 }
 

@@ -181,19 +181,6 @@ void ReversePixels(std::uint8_t* line, std::int64_t width, int bytesPerPixel)
         std::swap_ranges(line, line + bytesPerPixel, last);
 }
 
-JxPixelFormat FormatOfDepth(int bitsPerPixel)
-{
-    switch (bitsPerPixel) {
-    case 15:
-    case 16:
-        return JxPixelFormats::Rgb555;
-    case 24:
-        return JxPixelFormats::Rgb888;
-    default:
-        return JxPixelFormats::Argb8888;
-    }
-}
-
 /// Writes a line as packets of equal and of differing pixels and answers where they end: behind one byte more
 /// for each pixel at most.
 std::uint8_t* EncodeLine(const std::uint8_t* from, int width, int bytesPerPixel, std::uint8_t* to)

@@ -105,7 +105,9 @@ struct QXTransformKind
         View = 2,
         Projection = 3,
         Texture = 16, ///< plus the stage
-        Blend = 256,  ///< plus the number of the blend matrix
+        /// Plus the number of the blend matrix. Of a skin, matrix 0 is the entity's place, and the bone that
+        /// vertices name by index i has matrix i + 1.
+        Blend = 256,
     };
 };
 

@@ -74,6 +74,8 @@ struct QXRenderStateId
     };
 };
 
+/// How a stage combines with the one before is said by ColorOperation, TextureBlend or StageBlend: what was
+/// written last holds.
 struct QXTextureStageState
 {
     enum : std::uint32_t
@@ -100,7 +102,8 @@ struct QXTextureStageState
         TransformFlags = 24,
         AddressW = 25,
         TextureBlend = 39, ///< QXTextureBlendMode
-        StageBlend = 40,   ///< source factor << 4 | destination factor; 0 ends the cascade of stages
+        StageBlend =
+            40, ///< source factor << 4 | destination factor; 0 ends the stages, the first one alone too
     };
 };
 

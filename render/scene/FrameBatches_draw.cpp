@@ -47,7 +47,7 @@ public:
             if (view.ListsDraws()) {
                 JxString line("Additionnal Channel ");
                 line.AppendInt(pass);
-                view.ListHeading(line.CStr());
+                view.GetDebugMode().AddHeading(line.CStr());
             }
             DrawPass(group.passes[pass]);
         }
@@ -93,7 +93,7 @@ private:
     void EndBatch()
     {
         target.ResetTextureStages();
-        view.EndDebugBatch();
+        view.GetDebugMode().EndBatch();
     }
 
     void DrawPass(const PrimitiveBatchTable& table)
@@ -128,7 +128,7 @@ private:
             JxString line("-Multi Material Batch (");
             line.AppendInt(channels.count);
             line.AppendText(" channels)");
-            view.ListHeading(line.CStr());
+            view.GetDebugMode().AddHeading(line.CStr());
         }
         batches.isNoting = true;
         for (int i = 0; i < channels.count; ++i) {
@@ -155,7 +155,7 @@ private:
         if (view.ListsDraws()) {
             JxString line("-Material Batch : ");
             line.AppendText(material->GetName());
-            view.ListHeading(line.CStr());
+            view.GetDebugMode().AddHeading(line.CStr());
         }
         const bool isLit = (key.flags & KeyFlags::Lit) != 0;
         target.WriteRenderState(State::Lighting, isLit);
@@ -290,7 +290,7 @@ private:
                 const EntityFrame frame(*this, *drawn.part.entity, drawn.clips);
                 DrawWithShader(*manager, shader, entry.key.resolved, drawn.part);
             }
-            view.EndDebugBatch();
+            view.GetDebugMode().EndBatch();
         }
         if (running != nullptr)
             running->End();
@@ -350,7 +350,7 @@ void FrameBatches::Draw(RQXRenderContext& renderContext, std::uint32_t drawFlags
         if (renderContext.ListsDraws()) {
             JxString line("Batch Priority Group: ");
             line.AppendInt(i);
-            renderContext.ListHeading(line.CStr());
+            renderContext.GetDebugMode().AddHeading(line.CStr());
         }
         drawing.DrawGroup(groups[i]);
     }

@@ -64,7 +64,7 @@ TEST_F(CharacterExport, WalksAsInTheHost)
         SCOPED_TRACE(inMetres);
         exporter->options.unitIsMeter = inMetres;
         Export(true);
-        const float unit = exporter->unitScale;
+        const float unit = exporter->running.unitScale;
         ASSERT_EQ(unit != 1.0f, inMetres);
         auto* character = Find<RQXCharacter>("Walker", QXClassIds::Character);
         auto* stroll = Find<QXAnimation>("Stroll", QXClassIds::KeyedAnimation);

@@ -72,7 +72,7 @@ TEST_F(ExportDriver, EachExportBeginsAnew)
     Export(folder.File("first.zko"));
     exporter.options.unitIsMeter = false;
     Export(folder.File("again.zko"));
-    EXPECT_EQ(exporter.unitScale, 1.0f);
+    EXPECT_EQ(exporter.running.unitScale, 1.0f);
     Max2Zko another;
     another.ExportScene(folder.File("another.zko").c_str(), GetCOREInterface(), false);
 

@@ -717,8 +717,8 @@ TEST_F(RenderContextTest, CompanionsGoWithTheirTextures)
 {
     auto* const texture = Create<RQXTexture>(QXClassIds::Texture);
     texture->Create(8, 4, 32, 0);
-    ASSERT_TRUE(view->AddCompanionTexture(*texture));
-    QXTexture* const companion = view->GetCompanionTexture(*texture);
+    ASSERT_TRUE(view->GetStereo().AddCompanion(*texture));
+    QXTexture* const companion = view->GetStereo().GetCompanion(*texture);
     ASSERT_NE(companion, nullptr);
     EXPECT_EQ(companion->ImageWidth(), 8);
     const QXObjectId id = companion->GetId();

@@ -1,11 +1,11 @@
+#include "render/debug/DebugMode.h"
+
 #include "mathlib/pictures/JxTextDrawing.h"
 #include "platform/system/SystemBitmap.h"
 #include "platform/system/SystemClock.h"
 #include "platform/system/SystemKeys.h"
 #include "platform/system/SystemWindow.h"
-#include "render/QXRenderSettings.h"
 #include "render/RQXRenderContext.h"
-#include "render/RQXRenderManager.h"
 #include "render/rasterizer/QXRenderStates.h"
 
 #include <algorithm>
@@ -82,45 +82,9 @@ void DrawOutlinedText(SystemBitmap& picture, const JxString& text, const JxIntRe
     JxDrawTextOver(picture, text.CStr(), rect, White);
 }
 
-} // namespace
-
-void RQXRenderContext::ListHeading(const char* line)
+JxString DescribeRenderStates(const RQXRenderContext& view)
 {
-    if (!ListsDraws())
-        return;
-    debug.cursor = debug.lines.Count();
-    debug.lines.PushBack(line);
-}
-
-void RQXRenderContext::ListDraw(const char* line)
-{
-    ListHeading(line);
-    if (ListsDraws() && (debug.flags & DebugMode::StepDraws) != 0)
-        BackToFront(0);
-}
-
-void RQXRenderContext::EndDebugBatch()
-{
-    if (ListsDraws() && (debug.flags & DebugMode::StepBatches) != 0)
-        BackToFront(0);
-}
-
-JxString RQXRenderContext::DescribeDebugLines() const
-{
-    JxString text("DEBUG RENDER MODE : Insert, Page Up, End , R , Up/Down\n\n");
-    const int shown = manager->GetSettings().debugModeLineCount;
-    const int first = std::max(0, debug.cursor - shown + 1);
-    const int last = std::min(debug.lines.Count(), first + shown);
-    for (int i = first; i < last; ++i) {
-        text.AppendString(debug.lines[i]);
-        text.AppendText("\n");
-    }
-    return text;
-}
-
-JxString RQXRenderContext::DescribeRenderStates() const
-{
-    StateText out(*this);
+    StateText out(view);
     out.Switch("Clipping", State::Clipping);
     out.Switch("Lighting", State::Lighting);
     out.Switch("Antialias", State::Antialias);
@@ -166,45 +130,88 @@ JxString RQXRenderContext::DescribeRenderStates() const
     return out.text;
 }
 
-/// After a picture was presented. True when it is to be presented again, with other texts over it.
-bool RQXRenderContext::RunDebugMode()
+} // namespace
+
+void DebugMode::BeginFrame()
 {
-    if ((debug.flags & (DebugMode::On | DebugMode::StopAtNextFrame)) == DebugMode::On) {
-        debug.flags &= ~DebugMode::Steps;
-        debug.cursor = std::clamp(debug.cursor, 0, std::max(debug.lines.Count() - 1, 0));
+    lines.Clear();
+    constexpr std::uint32_t stops = On | StopAtNextFrame;
+    if ((flags & stops) == stops) {
+        flags &= ~StopAtNextFrame;
+        view.BackToFront(0);
+    }
+}
+
+void DebugMode::AddHeading(const char* line)
+{
+    if (!IsOn())
+        return;
+    cursor = lines.Count();
+    lines.PushBack(line);
+}
+
+void DebugMode::AddDraw(const char* line)
+{
+    AddHeading(line);
+    if (IsOn() && (flags & StepDraws) != 0)
+        view.BackToFront(0);
+}
+
+void DebugMode::EndBatch()
+{
+    if (IsOn() && (flags & StepBatches) != 0)
+        view.BackToFront(0);
+}
+
+JxString DebugMode::DescribeLines(int shownLines) const
+{
+    JxString text("DEBUG RENDER MODE : Insert, Page Up, End , R , Up/Down\n\n");
+    const int first = std::max(0, cursor - shownLines + 1);
+    const int last = std::min(lines.Count(), first + shownLines);
+    for (int i = first; i < last; ++i) {
+        text.AppendString(lines[i]);
+        text.AppendText("\n");
+    }
+    return text;
+}
+
+bool DebugMode::Run(int shownLines)
+{
+    if ((flags & (On | StopAtNextFrame)) == On) {
+        flags &= ~Steps;
+        cursor = std::clamp(cursor, 0, std::max(lines.Count() - 1, 0));
+        const SystemWindow* const window = view.WindowHandle();
         if (window != nullptr && window->picture != nullptr) {
-            DrawOutlinedText(*window->picture, DescribeDebugLines(), {1, 1, 300, 400});
-            if ((debug.flags & DebugMode::ShowStates) != 0)
-                DrawOutlinedText(*window->picture, DescribeRenderStates(), {300, 1, 500, 400});
+            DrawOutlinedText(*window->picture, DescribeLines(shownLines), {1, 1, 300, 400});
+            if ((flags & ShowStates) != 0)
+                DrawOutlinedText(*window->picture, DescribeRenderStates(view), {300, 1, 500, 400});
         }
-        if (WaitForDebugKey())
+        if (WaitForKey(shownLines))
             return true;
         SystemWaitForRelease({SystemKey::Insert, SystemKey::Home, SystemKey::Up, SystemKey::Down,
                               SystemKey::PageUp, SystemKey::Control, SystemKey::Alt, SystemKey::R});
     }
     if (IsDebugShortcutDown()) {
-        debug.flags = (debug.flags & ~(DebugMode::StepBatches | DebugMode::StopAtNextFrame)) | DebugMode::On |
-                      DebugMode::StepDraws;
+        flags = (flags & ~(StepBatches | StopAtNextFrame)) | On | StepDraws;
         SystemWaitForRelease({SystemKey::Control, SystemKey::Alt});
     }
     return false;
 }
 
 /// True for a key that changes what is shown, false for one that goes on with the frame.
-bool RQXRenderContext::WaitForDebugKey()
+bool DebugMode::WaitForKey(int shownLines)
 {
     for (;; SystemSleep(PollDelay)) {
         if (SystemIsKeyDown(SystemKey::R)) {
             SystemWaitForRelease({SystemKey::R});
-            debug.flags ^= DebugMode::ShowStates;
+            flags ^= ShowStates;
             return true;
         }
-        const bool goesUp = SystemIsKeyDown(SystemKey::Up) &&
-                            debug.cursor >= manager->GetSettings().debugModeLineCount && debug.cursor > 0;
-        const bool goesDown = SystemIsKeyDown(SystemKey::Down) && debug.cursor < debug.lines.Count() - 1;
+        const bool goesUp = SystemIsKeyDown(SystemKey::Up) && cursor >= shownLines && cursor > 0;
+        const bool goesDown = SystemIsKeyDown(SystemKey::Down) && cursor < lines.Count() - 1;
         if (goesUp || goesDown) {
             SystemSleep(KeyDelay);
-            debug.cursor += goesUp ? -1 : 1;
+            cursor += goesUp ? -1 : 1;
             return true;
         }
 
@@ -213,19 +220,19 @@ bool RQXRenderContext::WaitForDebugKey()
             SystemKey key;
             std::uint32_t flag;
         };
-        constexpr Step StepKeys[] = {{SystemKey::Insert, DebugMode::StepDraws},
-                                     {SystemKey::Home, DebugMode::StopAtNextFrame},
-                                     {SystemKey::PageUp, DebugMode::StepBatches},
+        constexpr Step StepKeys[] = {{SystemKey::Insert, StepDraws},
+                                     {SystemKey::Home, StopAtNextFrame},
+                                     {SystemKey::PageUp, StepBatches},
                                      {SystemKey::End, 0}};
         bool goesOn = false;
         for (const Step& step : StepKeys) {
             if (SystemIsKeyDown(step.key)) {
-                debug.flags |= step.flag;
+                flags |= step.flag;
                 goesOn = true;
             }
         }
         if (IsDebugShortcutDown()) {
-            debug.flags &= ~DebugMode::On;
+            flags &= ~On;
             goesOn = true;
         }
         if (goesOn)

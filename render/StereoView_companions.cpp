@@ -1,16 +1,11 @@
 #include "Sources/QXEngineContext.h"
-#include "Sources/objects/QXObjectCast.h"
 #include "geometry/material/QXTexture.h"
 #include "render/RQXRenderContext.h"
+#include "render/StereoView.h"
 
 #include <algorithm>
 
 namespace {
-
-QXTexture* FindTexture(const QXEngineContext& context, QXObjectId id)
-{
-    return QXCastObject<QXTexture>(context.GetObject(id), QXClassIds::Texture);
-}
 
 /// Gives the target the size and formats of the source.
 void MatchTextureFormat(const QXTexture& source, QXTexture& target)
@@ -28,11 +23,11 @@ void MatchTextureFormat(const QXTexture& source, QXTexture& target)
 
 } // namespace
 
-bool RQXRenderContext::AddCompanionTexture(QXTexture& texture)
+bool StereoView::AddCompanion(const QXTexture& texture)
 {
-    if (GetCompanionTexture(texture) != nullptr)
+    if (GetCompanion(texture) != nullptr)
         return true;
-    auto* const companion = static_cast<QXTexture*>(GetContext()->CreateObject(QXClassIds::Texture));
+    auto* const companion = static_cast<QXTexture*>(owner.GetContext()->CreateObject(QXClassIds::Texture));
     if (companion == nullptr)
         return false;
     MatchTextureFormat(texture, *companion);
@@ -40,20 +35,18 @@ bool RQXRenderContext::AddCompanionTexture(QXTexture& texture)
     return true;
 }
 
-QXTexture* RQXRenderContext::GetCompanionTexture(const QXTexture& texture) const
+QXTexture* StereoView::GetCompanion(const QXTexture& texture) const
 {
     for (const Companion& pair : companions) {
         if (pair.texture == texture.GetId())
-            return FindTexture(*GetContext(), pair.companion);
+            return FindTexture(pair.companion);
     }
     return nullptr;
 }
 
-void RQXRenderContext::DetachCompanionTexture(QXTexture* texture)
+void StereoView::DetachCompanion(const QXTexture& texture)
 {
-    const QXObjectId id = texture->GetId();
-    if (redirection.texture == id)
-        EndRedirection();
+    const QXObjectId id = texture.GetId();
     const Companion* const found = std::ranges::find_if(
         companions, [id](const Companion& pair) { return pair.texture == id || pair.companion == id; });
     if (found == companions.end())
@@ -61,33 +54,33 @@ void RQXRenderContext::DetachCompanionTexture(QXTexture* texture)
     const Companion pair = *found;
     companions.RemoveAt(found);
     if (pair.texture == id)
-        DestroyOwnObject(pair.companion);
+        DestroyObject(pair.companion);
 }
 
-void RQXRenderContext::ClearCompanionTextures()
+void StereoView::ClearCompanions()
 {
     JxArray<Companion> dropped;
     dropped.Swap(companions);
     for (const Companion& pair : dropped)
-        DestroyOwnObject(pair.companion);
+        DestroyObject(pair.companion);
 }
 
 /// Shows the content that is meant for the other eye. The second call takes it back.
-void RQXRenderContext::SwapCompanionTextures()
+void StereoView::SwapCompanions()
 {
     for (const Companion& pair : companions) {
-        QXTexture* const texture = FindTexture(*GetContext(), pair.texture);
-        QXTexture* const companion = FindTexture(*GetContext(), pair.companion);
+        QXTexture* const texture = FindTexture(pair.texture);
+        QXTexture* const companion = FindTexture(pair.companion);
         if (texture != nullptr && companion != nullptr)
             texture->SwapContent(*companion);
     }
 }
 
-void RQXRenderContext::SyncCompanionTextures()
+void StereoView::MatchCompanions()
 {
     for (const Companion& pair : companions) {
-        QXTexture* const texture = FindTexture(*GetContext(), pair.texture);
-        QXTexture* const companion = FindTexture(*GetContext(), pair.companion);
+        QXTexture* const texture = FindTexture(pair.texture);
+        QXTexture* const companion = FindTexture(pair.companion);
         if (texture != nullptr && companion != nullptr)
             MatchTextureFormat(*texture, *companion);
     }
