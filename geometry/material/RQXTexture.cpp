@@ -168,7 +168,7 @@ bool RQXTexture::SetUserMipLevels(bool on)
         return true;
     }
     SetMipmapped(true);
-    if (userMipLevels.has_value())
+    if (FindUserMipLevels() != nullptr)
         return true;
     if (HasMovie() || SlotCount() != 1 || !QXIsPowerOfTwo(ImageWidth()) || !QXIsPowerOfTwo(ImageHeight()))
         return false;
@@ -184,11 +184,25 @@ bool RQXTexture::SetUserMipLevels(bool on)
     return true;
 }
 
+/// Null without levels, and when the picture no longer has the size that they were made for.
+const std::vector<QXPicture>* RQXTexture::FindUserMipLevels() const
+{
+    if (!userMipLevels.has_value())
+        return nullptr;
+    const int width = ImageWidth() / 2;
+    const int height = ImageHeight() / 2;
+    const bool isFitting = userMipLevels->empty() ? width == 0 || height == 0
+                                                  : userMipLevels->front().desc.width == width &&
+                                                        userMipLevels->front().desc.height == height;
+    return isFitting ? &*userMipLevels : nullptr;
+}
+
 bool RQXTexture::GetUserMipLevel(int level, JxImageDesc& image) const
 {
-    if (!userMipLevels.has_value() || level < 0 || level >= static_cast<int>(userMipLevels->size()))
+    const std::vector<QXPicture>* const levels = FindUserMipLevels();
+    if (levels == nullptr || level < 0 || level >= static_cast<int>(levels->size()))
         return false;
-    image = (*userMipLevels)[level].desc;
+    image = (*levels)[level].desc;
     return true;
 }
 

@@ -83,6 +83,7 @@ private:
     template <class Load>
     bool UploadAllSlots(Load load);
     bool ReadVideoMemory(QXTexture& source, int slot);
+    const std::vector<QXPicture>* FindUserMipLevels() const;
     bool IsCubeMap() const;
     QXTextureDesc* GetVideoDesc() const;
     void ReleaseOldVideoMemory();

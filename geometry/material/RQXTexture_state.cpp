@@ -109,10 +109,10 @@ std::unique_ptr<QXChunk> RQXTexture::SaveState(QXSceneFile* file, std::uint32_t 
         chunk->BeginSection(Sections::SaveFormat);
         chunk->PutBlock(stored.size, stored.bytes);
     }
-    if (userMipLevels.has_value()) {
+    if (const std::vector<QXPicture>* const levels = FindUserMipLevels()) {
         chunk->BeginSection(Sections::UserMipLevels);
-        chunk->PutInt(static_cast<int>(userMipLevels->size()));
-        for (const QXPicture& level : *userMipLevels)
+        chunk->PutInt(static_cast<int>(levels->size()));
+        for (const QXPicture& level : *levels)
             chunk->PutRawBitmap(&level.desc);
     }
     return QXEndState(std::move(chunk), ClassId() == QXClassIds::Texture);
@@ -125,10 +125,16 @@ QXResult RQXTexture::LoadState(QXChunk* chunk, QXSceneFile* file)
     if (chunk == nullptr)
         return QXResults::InvalidParameter;
     QXTexture::LoadState(chunk, file);
+    // States leave out what has its usual value. The storage mode of a loaded file follows the settings.
+    const bool isReset = file == nullptr && chunk->FindSection(Sections::Main);
     if (chunk->FindSection(Sections::StorageMode))
         SetStorageMode(static_cast<QXBitmapStorageMode>(chunk->FetchInt()));
-    else if (file == nullptr && chunk->FindSection(Sections::Main))
-        SetStorageMode(QXBitmapStorageMode::Procedural); // a file leaves it to the settings
+    else if (isReset)
+        SetStorageMode(QXBitmapStorageMode::Procedural);
+    if (isReset) {
+        SetPickThreshold(0);
+        SetUserMipLevels(false);
+    }
     if (chunk->ObjectVersion() >= MainSectionVersion) {
         LoadMainSection(*chunk);
         LoadUserMipLevels(*chunk);

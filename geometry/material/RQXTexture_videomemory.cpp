@@ -228,7 +228,7 @@ bool RQXTexture::UploadTo(QXRasterizerContext& target, bool clamp)
     flagIf(HasBitmapFlags(QXBitmapDataFlags::TexelCoordinates), QXRasterizerObjectFlags::TexelCoordinates);
     flagIf(IsCubeMap(), QXRasterizerObjectFlags::CubeMap);
     flagIf(HasBitmapFlags(QXBitmapDataFlags::Volume), QXRasterizerObjectFlags::Volume);
-    flagIf(userMipLevels.has_value(), QXRasterizerObjectFlags::UserMipLevels);
+    flagIf(FindUserMipLevels() != nullptr, QXRasterizerObjectFlags::UserMipLevels);
     flagIf(IsKeyColorEnabled(), QXRasterizerObjectFlags::ColorKey);
     if (HasBitmapFlags(QXBitmapDataFlags::Volume))
         wanted.depth = SlotCount();
@@ -324,10 +324,10 @@ bool RQXTexture::UploadCurrentSlot(QXTextureDesc& desc, bool clamp)
     desc.hasTransparentBorder = clamp || !needsBorder;
 
     // Resizing, mip levels and OpenGL need 32-bit pixels.
-    const bool hasUserLevels = userMipLevels.has_value() && mipmapMode != 0;
+    const std::vector<QXPicture>* const userLevels = mipmapMode != 0 ? FindUserMipLevels() : nullptr;
     const bool isSameSize = desc.format.width == image.width && desc.format.height == image.height;
-    const bool needs32Bit = !hasUserLevels && (!isSameSize || mipmapMode != 0 ||
-                                               driver.GetKind() == QXRasterizerDriverKind::OpenGL);
+    const bool needs32Bit = userLevels == nullptr && (!isSameSize || mipmapMode != 0 ||
+                                                      driver.GetKind() == QXRasterizerDriverKind::OpenGL);
     // The picture itself is kept and saved as it is.
     QXPicture copy;
     if (appliesKey || clearsBorder || (!is32Bit && needs32Bit)) {
@@ -341,11 +341,12 @@ bool RQXTexture::UploadCurrentSlot(QXTextureDesc& desc, bool clamp)
     if (clearsBorder)
         ClearBorderAlpha(image);
 
-    bool isLoaded = rasterizerContext->LoadTexture(rasterizerIndex, image, hasUserLevels ? 0 : AllMipLevels);
-    if (hasUserLevels)
-        for (int i = 0; i < static_cast<int>(userMipLevels->size()); ++i)
+    bool isLoaded =
+        rasterizerContext->LoadTexture(rasterizerIndex, image, userLevels != nullptr ? 0 : AllMipLevels);
+    if (userLevels != nullptr)
+        for (int i = 0; i < static_cast<int>(userLevels->size()); ++i)
             isLoaded =
-                rasterizerContext->LoadTexture(rasterizerIndex, (*userMipLevels)[i].desc, i + 1) && isLoaded;
+                rasterizerContext->LoadTexture(rasterizerIndex, (*userLevels)[i].desc, i + 1) && isLoaded;
     if (StorageMode() == QXBitmapStorageMode::Discard)
         DropReloadablePixels(-1);
     return isLoaded;

@@ -189,8 +189,16 @@ TEST_F(RQXTextureTest, UserMipLevelsHalveDownToOnePixel)
     RQXTexture* const loaded = SaveAndLoad(*texture);
     ASSERT_TRUE(loaded->GetUserMipLevel(5, level));
     EXPECT_EQ(level.image[2], 0x99);
+    ASSERT_TRUE(loaded->Resize(64, 64));
+    EXPECT_FALSE(loaded->GetUserMipLevel(0, level)) << "they were those of the former picture";
 
     ASSERT_TRUE(texture->SetUserMipLevels(false));
+    const std::unique_ptr<QXChunk> usual = texture->SaveState(nullptr, WholeState);
+    texture->SetUserMipLevels(true);
+    texture->SetPickThreshold(9);
+    EXPECT_EQ(texture->LoadState(usual.get(), nullptr), 0);
+    EXPECT_FALSE(texture->GetUserMipLevel(0, level));
+    EXPECT_EQ(texture->PickThreshold(), 0u);
     ASSERT_TRUE(texture->Create(256, 64, 32, 1));
     EXPECT_FALSE(texture->SetUserMipLevels(true)) << "there are two slots";
 }

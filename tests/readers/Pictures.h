@@ -6,11 +6,7 @@
 #include <string>
 #include <vector>
 
-struct DisposeReader
-{
-    void operator()(QXDataReader* reader) const { reader->Dispose(); }
-};
-using ReaderPtr = std::unique_ptr<QXBitmapReader, DisposeReader>;
+using ReaderPtr = QXReaderPtr<QXBitmapReader>;
 
 /// The built-in reader of an extension.
 ReaderPtr MakeReader(const std::string& extension);
