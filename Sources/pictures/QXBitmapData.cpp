@@ -303,11 +303,14 @@ void QXBitmapData::DescribeSlotImage(JxImageDesc& image) const
 // How pictures are held
 
 /// The format in which pictures can be held of which one is wanted: 32-bit ARGB where the storage mode leaves
-/// no choice, or where a picture in memory would lose by the wanted one. That of a slot that is about to get
-/// another doesn't count.
+/// no choice, where it takes no more room, as whoever paints expects it then, or where a picture in memory
+/// would lose by the wanted one. That of a slot that is about to get another doesn't count.
 JxPixelFormat QXBitmapData::FindSafeFormat(JxPixelFormat wanted, int replacedSlot) const
 {
-    if (state.storageMode == QXBitmapStorageMode::Procedural || QXPictureSize(1, 1, wanted) == 0)
+    const bool takesRoomOfArgb =
+        wanted <= JxPixelFormats::LastPlain && JxGetPixelFormatRecord(wanted).bitsPerPixel == 32;
+    if (state.storageMode == QXBitmapStorageMode::Procedural || takesRoomOfArgb ||
+        QXPictureSize(1, 1, wanted) == 0)
         return JxPixelFormats::Argb8888;
     for (int i = 0; i < static_cast<int>(slots.size()); ++i) {
         const QXPicture& picture = slots[i].picture;
@@ -385,10 +388,9 @@ bool QXBitmapData::CreateSlotImage(int newWidth, int newHeight, int bitsPerPixel
             AddBitmapFlags(QXBitmapDataFlags::Invalid);
         return false;
     }
-    // It is going to be painted: compressed pictures can't be, and the pixels have the depth that was asked
-    // for.
+    // It is going to be painted: only plain pixels can be, and they have the depth that was asked for.
     const bool canBePainted =
-        !IsBlockCompressed(state.currentPixelFormat) &&
+        state.currentPixelFormat <= JxPixelFormats::LastPlain &&
         bitsPerPixel <= static_cast<int>(JxGetPixelFormatRecord(state.currentPixelFormat).bitsPerPixel);
     const JxPixelFormat format = canBePainted ? state.currentPixelFormat : +JxPixelFormats::Argb8888;
     QXPicture picture(newWidth, newHeight, format);

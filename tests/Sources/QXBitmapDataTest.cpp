@@ -102,14 +102,18 @@ TEST_F(QXBitmapDataTest, TheFirstPictureDecidesTheSizeOfAllOthers)
     EXPECT_EQ(bitmap.ImageWidth(), 8);
 
     // Whoever paints has the depth that he asked for, whatever the format of the video copy.
-    QXBitmapData shadow(context);
-    shadow.SetStorageMode(QXBitmapStorageMode::VideoShadow);
-    shadow.SetStoredPixelFormat(JxPixelFormats::Rgb565);
-    for (const int depth : {16, 32}) {
-        ASSERT_TRUE(shadow.CreateSlotImage(4, 4, depth, 0));
-        JxImageDesc image;
-        shadow.DescribeSlotImage(image);
-        EXPECT_EQ(static_cast<int>(image.bitsPerPixel), depth);
+    for (const JxPixelFormat format :
+         {JxPixelFormats::Rgb565, JxPixelFormats::Abgr8888, JxPixelFormats::BumpV16U16}) {
+        QXBitmapData shadow(context);
+        shadow.SetStorageMode(QXBitmapStorageMode::VideoShadow);
+        shadow.SetStoredPixelFormat(format);
+        for (const int depth : {16, 32}) {
+            ASSERT_TRUE(shadow.CreateSlotImage(4, 4, depth, 0));
+            JxImageDesc image;
+            shadow.DescribeSlotImage(image);
+            const bool isShort = depth == 16 && format == JxPixelFormats::Rgb565;
+            EXPECT_EQ(JxPixelFormatOfImage(image), isShort ? format : +JxPixelFormats::Argb8888);
+        }
     }
 }
 
