@@ -20,6 +20,7 @@
 #include "behavior/parameters/QXParameter.h"
 #include "mathlib/files/QXPathSplitter.h"
 #include "mathlib/logs/JxLogger.h"
+#include "platform/system/SystemFiles.h"
 
 #include <algorithm>
 #include <cctype>
@@ -164,6 +165,12 @@ std::string BareName(const JxString& path)
     std::string name = QXFileNameIn(path.CStr());
     std::ranges::transform(name, name.begin(), [](unsigned char c) { return std::tolower(c); });
     return name;
+}
+
+/// Each name may have separators of its own.
+bool IsSamePath(const JxString& a, const JxString& b)
+{
+    return SystemPath(a.CStr()) == SystemPath(b.CStr());
 }
 
 /// The buffer's packed form when that is smaller.
@@ -364,7 +371,7 @@ void QXSceneFile::AddMediaFile(const JxString& fileName, int pathCategory, bool 
     context->GetPathManager()->ResolveFileName(name, pathCategory);
     if (name.IsEmpty() || (!isWanted && !context->GetPathManager()->IsTemporary(name.CStr())) ||
         AddIncludedFile(name, pathCategory) ||
-        std::find(includedFiles.begin(), includedFiles.end(), name) != includedFiles.end())
+        std::ranges::any_of(includedFiles, [&](const JxString& file) { return IsSamePath(file, name); }))
         return;
     JxString report;
     report.PrintFormatted("The file %s can not be included", fileName.CStr());
@@ -378,7 +385,7 @@ bool QXSceneFile::CanReferToPicture(const JxString& fileName)
     if (!pictureFiles.has_value())
         ListPictureFiles();
     const auto found = pictureFiles->find(BareName(fileName));
-    return found == pictureFiles->end() || found->second == fileName;
+    return found == pictureFiles->end() || IsSamePath(found->second, fileName);
 }
 
 void QXSceneFile::ListPictureFiles()
@@ -392,7 +399,7 @@ void QXSceneFile::ListPictureFiles()
             if (context->GetPathManager()->ResolveFileName(name, QXPathManager::BitmapPaths) != QXResults::Ok)
                 continue;
             const auto [place, isNew] = pictureFiles->try_emplace(BareName(name), name);
-            if (!isNew && place->second != name)
+            if (!isNew && !IsSamePath(place->second, name))
                 place->second = "";
         }
     }

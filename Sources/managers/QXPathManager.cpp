@@ -106,7 +106,8 @@ void QXPathManager::GetTemporaryFolder(JxString& out)
 
 bool QXPathManager::IsTemporary(const char* name) const
 {
-    return !temporaryFolder.IsEmpty() && StartsWith(name, temporaryFolder.CStr());
+    return !temporaryFolder.IsEmpty() &&
+           SystemPath(name).starts_with(SystemPath(temporaryFolder.CStr())); // whatever their separators
 }
 
 void QXPathManager::AddFilePackage(std::unique_ptr<JxFilePackage> package)

@@ -8,6 +8,7 @@
 #include "Sources/pictures/QXBitmapReader.h"
 #include "Sources/plugins/QXPluginManager.h"
 #include "mathlib/pictures/BlockCompression.h"
+#include "platform/system/SystemFiles.h"
 
 #include <algorithm>
 
@@ -75,7 +76,7 @@ bool QXBitmapData::IsSavedAsFile(QXBitmapSlot& slot, QXBitmapSaveMode mode, QXSc
 bool QXBitmapData::IsFoundByName(const JxString& fileName) const
 {
     JxString found = QXFileNameIn(fileName.CStr());
-    if (!ResolveFileName(found) || found == fileName)
+    if (!ResolveFileName(found) || SystemPath(found.CStr()) == SystemPath(fileName.CStr()))
         return true;
     const QXPicture picture = LoadPicture(fileName, JxPixelFormats::Argb8888);
     return picture.IsEmpty() || QXIsSamePicture(LoadPicture(found, JxPixelFormats::Argb8888), picture);

@@ -276,9 +276,15 @@ TEST_F(RQXTextureTest, PicturesOfOneFileNameStayApart)
     context->SetBitmapSaveOptions(QXBitmapSaveMode::ReferenceFiles);
     context->GetPathManager()->AddPath(QXPathManager::BitmapPaths, folders[1].path.c_str());
     for (const std::size_t texture : {0, 1}) {
+        FakeImageReader::Options().loadCount = 0;
         ASSERT_EQ(SaveObjects(folder.File("skins.zko"), {textures[texture]}), 0);
         EXPECT_EQ(countStored({textures[texture]}), 1 - texture);
     }
+    EXPECT_EQ(FakeImageReader::Options().loadCount, 0) << "the paths lead to the very file";
+    RQXTexture* const again = CreateTexture("again");
+    ASSERT_TRUE(again->LoadImage("skin.fake", 0));
+    ASSERT_EQ(SaveObjects(folder.File("skins.zko"), {textures[1], again}), 0);
+    EXPECT_EQ(countStored({textures[1], again}), 0u) << "both have the same file";
 }
 
 TEST_F(RQXTextureTest, CopiesHavePicturesOfTheirOwn)
