@@ -142,16 +142,18 @@ void QXMessageManager::DeliverMessage(QXObject* target, QXMessage* message, cons
     if (!QXObjectDerivesFrom(target, QXClassIds::BeObject))
         return;
     auto* object = static_cast<QXBeObject*>(target);
-    if (object->IsWaitingForMessages() && scene != nullptr && scene->IsEntryActive(object))
-        Receive(object, message);
-    if (!recursive)
+    const bool reachesMembers = recursive && message->mode == QXMessage::ToGroupMembers &&
+                                QXObjectDerivesFrom(object, QXClassIds::Group);
+    if (!reachesMembers) {
+        if (object->IsWaitingForMessages() && scene != nullptr && scene->IsEntryActive(object))
+            Receive(object, message);
+        if (recursive)
+            DeliverMessage(CharacterOf(object), message, scene, true);
         return;
-    if (QXObject* character = CharacterOf(object))
-        DeliverMessage(character, message, scene, true);
-    if (QXObjectDerivesFrom(object, QXClassIds::Group) && message->mode == QXMessage::ToGroupMembers) {
-        const auto* group = static_cast<const QXGroup*>(object);
-        for (int i = 0; i < group->GetObjectCount(); ++i)
-            DeliverMessage(group->GetObject(i), message, scene, true);
+    }
+    for (QXBeObject* member : static_cast<QXGroup*>(object)->ListAll(QXGroup::GroupPlace::BeforeMembers)) {
+        DeliverMessage(member, message, scene, false);
+        DeliverMessage(CharacterOf(member), message, scene, true);
     }
 }
 

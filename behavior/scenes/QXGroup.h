@@ -34,10 +34,6 @@ public:
     QXBeObject* GetObject(int index) const;
     int GetGroupIndex() const { return groupIndex; }
 
-private:
-    void EnterScene(QXScene* scene, bool withDependencies) override;
-    void ExitScene(QXScene* scene, bool withDependencies) override;
-
     enum class GroupPlace
     {
         BeforeMembers,
@@ -45,6 +41,11 @@ private:
     };
     /// This group and all below it. Groups that several others share are walked and listed once.
     JxArray<QXBeObject*> ListAll(GroupPlace place);
+
+private:
+    void EnterScene(QXScene* scene, bool withDependencies) override;
+    void ExitScene(QXScene* scene, bool withDependencies) override;
+
     void ListAll(JxArray<QXBeObject*>& list, JxHashMap<const QXGroup*, bool>& listed, GroupPlace place);
     /// Adds the loaded members that may be members.
     void CheckMembers();

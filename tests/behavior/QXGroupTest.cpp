@@ -1,6 +1,7 @@
 #include "behavior/scenes/QXGroup.h"
 
 #include "Sources/files/QXChunk.h"
+#include "Sources/managers/QXMessageManager.h"
 #include "Sources/objects/QXDependencyContext.h"
 #include "Sources/objects/QXObjectState.h"
 #include "behavior/scenes/QXScene.h"
@@ -106,6 +107,9 @@ TEST_F(QXGroupTest, SharedMembersAreWalkedOnce)
     EXPECT_TRUE(object->BelongsToScene(scene));
     below[0]->LeaveScene(scene, true);
     EXPECT_FALSE(object->BelongsToScene(scene));
+    QXMessageManager& messages = *context->GetMessageManager();
+    messages.SendMessage(0, QXMessage::ToGroupMembers, below[0]->GetId());
+    messages.EndFrame();
 }
 
 TEST_F(QXGroupTest, CopiesItsMembersWhenAsked)
