@@ -184,10 +184,10 @@ bool RQXTexture::SetUserMipLevels(bool on)
     return true;
 }
 
-/// Null without levels, and when the picture no longer has the size that they were made for.
+/// Null without levels, and when there is no longer the one picture of the size that they were made for.
 const std::vector<QXPicture>* RQXTexture::FindUserMipLevels() const
 {
-    if (!userMipLevels.has_value())
+    if (!userMipLevels.has_value() || SlotCount() != 1)
         return nullptr;
     const int width = ImageWidth() / 2;
     const int height = ImageHeight() / 2;

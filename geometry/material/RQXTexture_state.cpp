@@ -1,6 +1,7 @@
 #include "geometry/material/RQXTexture.h"
 
 #include "Sources/QXResult.h"
+#include "Sources/QXScopedValue.h"
 #include "Sources/files/QXChunk.h"
 #include "Sources/objects/QXObjectState.h"
 
@@ -190,6 +191,7 @@ void RQXTexture::LoadMainSection(QXChunk& chunk)
 
 void RQXTexture::LoadUserMipLevels(QXChunk& chunk)
 {
+    const QXScopedValue<int> loadedMode(mipmapMode, mipmapMode); // which new levels would change
     if (!chunk.FindSection(Sections::UserMipLevels) || !SetUserMipLevels(true))
         return;
     if (chunk.FetchInt() != static_cast<int>(userMipLevels->size()))
