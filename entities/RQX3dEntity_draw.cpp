@@ -300,6 +300,7 @@ int RQX3dEntity::IntersectRay(const JxVec3& origin, const JxVec3& end, QXRayHit*
         PointFromFrame(localOrigin, origin, reference);
         PointFromFrame(localEnd, end, reference);
     }
+    static_cast<RQXMesh*>(activeMesh)->TessellatePatches();
     RestorePose();
     if ((activeMesh->GetMeshFlags() & QXMeshFlags::FaceNormalsValid) == 0)
         activeMesh->BuildFaceNormals();

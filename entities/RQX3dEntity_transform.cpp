@@ -1,4 +1,5 @@
 #include "Sources/objects/QXClassRegistry.h"
+#include "animation/QXSkin.h"
 #include "behavior/scenes/QXLevel.h"
 #include "entities/RQX3dEntity.h"
 #include "geometry/mesh/RQXMesh.h"
@@ -59,10 +60,10 @@ void SetScaleOf(JxMat4& matrix, const JxVec3& scale)
     }
 }
 
-void TransformVertices(QXMesh& mesh, const JxMat4& matrix)
+void TransformVertices(QXMesh& mesh, const JxMat4& matrix, bool withSkin)
 {
     if (const QXVertexArray<JxVec3> positions = mesh.GetDeformPositions()) {
-        static_cast<RQXMesh&>(mesh).TransformShapes(matrix);
+        static_cast<RQXMesh&>(mesh).TransformShapes(matrix, withSkin);
         JxTransformStridedPoints(positions, positions, matrix, mesh.GetDeformVertexCount());
     }
     const bool isPatchMesh = QXObjectDerivesFrom(&mesh, QXClassIds::PatchMesh);
@@ -76,14 +77,25 @@ void TransformVertices(QXMesh& mesh, const JxMat4& matrix)
     mesh.DeformPositionsDone(isPatchMesh, true);
 }
 
-/// For faces that show their other side; the normals are right already.
-void TurnFaces(QXMesh& mesh)
+/// The pose at rest goes into the new frame, and from there to the same places in the world.
+void TransformSkin(QXSkin& skin, const JxMat4& matrix)
 {
-    mesh.ReverseWinding();
-    const QXVertexArray<JxVec3> normals = mesh.GetNormalArray();
-    for (int i = 0; i < mesh.GetVertexCount(); ++i)
-        normals[i] = -normals[i];
-    mesh.NormalsChanged();
+    for (int i = 0; i < skin.CountVertices(); ++i) {
+        JxVec3& position = *skin.FetchVertexRecord(i)->FetchInitialPosition();
+        JxTransformPoint(position, matrix, position);
+    }
+    for (int i = 0; i < skin.CountNormals(); ++i) {
+        const JxVec4& normal = *skin.FetchNormal(i);
+        JxVec3 turned;
+        JxRotateVector(turned, matrix, {normal.x, normal.y, normal.z});
+        skin.StoreNormal(i, JxNormalizeVec3(turned));
+    }
+    JxMat4 toWorld;
+    JxMat4 back;
+    skin.FetchObjectBindMatrix(toWorld);
+    JxInvertAffineMatrix(back, matrix);
+    JxMultiplyAffineMatrices(toWorld, toWorld, back);
+    skin.StoreObjectBindMatrix(toWorld);
 }
 } // namespace
 
@@ -394,8 +406,6 @@ void RQX3dEntity::RebaseOnto(const RQX3dEntity* reference)
     if (isIdentity && reference == nullptr)
         return;
     const JxMat4 change = isIdentity ? reference->GetWorldToLocal() : FrameIn(reference);
-    for (int i = 0; i < MeshCount(); ++i)
-        TransformVertices(*MeshAt(i), change);
     if (reference != nullptr) {
         SetWorldTransform(reference->GetWorldTransform(), true);
         renderFlags &= ~RenderFlags::IsIdentity;
@@ -407,13 +417,17 @@ void RQX3dEntity::RebaseOnto(const RQX3dEntity* reference)
     // Whoever loads the entity tells by its matrix whether its faces are mirrored. Patches have only one
     // order.
     const bool isMirrored = JxMatrixDeterminant3x3(worldMatrix) < 0.0f;
-    const auto isPatchMesh = [](const QXObject* mesh) {
-        return QXObjectDerivesFrom(mesh, QXClassIds::PatchMesh);
-    };
-    if (isMirrored == ((renderFlags & RenderFlags::Mirrored) != 0) ||
-        std::any_of(meshes.begin(), meshes.end(), isPatchMesh))
-        return;
-    renderFlags ^= RenderFlags::Mirrored;
-    for (int i = 0; i < MeshCount(); ++i)
-        TurnFaces(*MeshAt(i));
+    const bool turnsFaces = isMirrored != ((renderFlags & RenderFlags::Mirrored) != 0) &&
+                            std::none_of(meshes.begin(), meshes.end(), [](const QXObject* mesh) {
+                                return QXObjectDerivesFrom(mesh, QXClassIds::PatchMesh);
+                            });
+    if (turnsFaces)
+        renderFlags ^= RenderFlags::Mirrored;
+    for (int i = 0; i < MeshCount(); ++i) {
+        if (turnsFaces)
+            static_cast<RQXMesh*>(MeshAt(i))->TurnFaces();
+        TransformVertices(*MeshAt(i), change, skin != nullptr && MeshAt(i) == activeMesh);
+    }
+    if (skin != nullptr)
+        TransformSkin(*skin, change);
 }

@@ -201,8 +201,10 @@ void RQXMesh::InvalidateRenderData()
 void RQXMesh::SetMeshFlags(std::uint32_t flags)
 {
     // What is up to date only the mesh knows. Callers can ask for it anew, but not say that it is there.
-    constexpr std::uint32_t own = Flags::BoundsValid | Flags::GroupsBuilt | Flags::FaceNormalsValid;
-    flags &= meshFlags | ~own;
+    constexpr std::uint32_t current = Flags::BoundsValid | Flags::GroupsBuilt | Flags::FaceNormalsValid;
+    constexpr std::uint32_t changes = Flags::UVsChanged | Flags::NormalsChanged | Flags::ColorsChanged |
+                                      Flags::PositionsChanged | Flags::IndexListsChanged;
+    flags = (flags & (meshFlags | ~current)) | (meshFlags & changes);
     const std::uint32_t changed = meshFlags ^ flags;
     if ((changed & Flags::KeepsTangents) != 0) {
         if ((flags & Flags::KeepsTangents) != 0) {
@@ -317,6 +319,7 @@ void RQXMesh::ForgetBounds()
 
 float RQXMesh::GetRadius()
 {
+    TessellatePatches();
     if (!HasMeshFlag(Flags::BoundsValid))
         ComputeBounds();
     return radius;

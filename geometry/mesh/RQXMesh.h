@@ -212,11 +212,14 @@ public:
     /// vertices. Takes what it replaces, null or empty for nothing: the state may be newer than the order.
     void BringFromState(QXSkin& skin, const QXSkin* replaced) const;
     void BringFromState(QXMorphController& controller, const JxArray<JxVec3>& replaced) const;
+    /// Shows the other side of the faces, in the light of this one. Whoever mirrors the vertices calls it
+    /// before.
+    void TurnFaces();
     /// By how much its shapes can move a vertex.
     float GetBlendShapeReach() const { return blendShapeReach; }
     /// Turns and scales what the shapes add. For whoever does so with the vertices, right after
-    /// GetDeformPositions.
-    void TransformShapes(const JxMat4& matrix);
+    /// GetDeformPositions. The shapes of a skinned mesh stay with the skin, unless that is moved, too.
+    void TransformShapes(const JxMat4& matrix, bool withSkin = false);
     /// Moves the vertices, or the rest positions of the entity's skin, to where the shapes take them. Does
     /// nothing unless there is one weight for each shape. The render context may be null.
     void ApplyBlendShapes(const RQX3dEntity& entity, const QXRenderContext* renderContext,
@@ -338,6 +341,7 @@ protected:
     /// How far the shapes reach; the bounds take it in.
     void ComputeBlendShapeExtents();
     void FreeBlendShapeTangents();
+    void ClearBlendShapeFactors();
     /// The present factors. Without a skin the mesh itself gets the shape.
     void ApplyBlendShapeFactors(QXSkin* skin, bool isSkinned, bool withTangents);
     void BuildBlendShapeTangents();

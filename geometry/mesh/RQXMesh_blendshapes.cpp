@@ -1,6 +1,7 @@
 #include "animation/QXSkin.h"
 #include "entities/RQX3dEntity.h"
 #include "geometry/mesh/RQXMesh.h"
+#include "geometry/mesh/ResizeFilled.h"
 #include "mathlib/math/JxTransform.h"
 
 #include <algorithm>
@@ -99,8 +100,8 @@ void RQXMesh::ApplyBlendShapes(const RQX3dEntity& entity, const QXRenderContext*
     bool isSkinned = skin != nullptr;
     if (isSkinned && renderContext != nullptr && skin->CanSkinInHardware(&entity, renderContext)) {
         skin = nullptr;
-    } else if (isSkinned && skin->CountVertices() > vertices.Count()) {
-        skin = nullptr;
+    } else if (isSkinned && skin->CountVertices() != vertices.Count()) {
+        skin = nullptr; // it belongs to another mesh
         isSkinned = false;
     }
 
@@ -108,10 +109,21 @@ void RQXMesh::ApplyBlendShapes(const RQX3dEntity& entity, const QXRenderContext*
     if (movesTangents && (tangentDeltas.Count() != blendShapes.targets.Count() ||
                           baseTangents.Count() != blendShapes.baseVertices.Count()))
         BuildBlendShapeTangents();
+    if (skin != nullptr && skin->CountNormals() == 0 && !IsMadeOfPatches()) {
+        ClearBlendShapeFactors(); // the pose at rest is without expression
+        ApplyBlendShapeFactors(skin, isSkinned, false);
+        skin->CaptureRestNormals(this);
+    }
     blendShapeFactors.Clear();
     for (const QXBlendShapeTarget& target : blendShapes.targets)
         blendShapeFactors.PushBack(FindFactor(target, shapeWeights));
     ApplyBlendShapeFactors(skin, isSkinned, movesTangents);
+}
+
+void RQXMesh::ClearBlendShapeFactors()
+{
+    blendShapeFactors.Resize(blendShapes.targets.Count());
+    std::fill(blendShapeFactors.begin(), blendShapeFactors.end(), 0.0f);
 }
 
 void RQXMesh::ApplyBlendShapeFactors(QXSkin* skin, bool isSkinned, bool withTangents)
@@ -193,30 +205,42 @@ void RQXMesh::PutShapesAtRest()
 {
     if (blendShapes.baseVertices.IsEmpty())
         return;
-    if (HasSkin()) {
+    const JxArray<QXSkin*> skins = ListSkins(vertices.Count());
+    if (!skins.IsEmpty()) {
         areShapesAtRest = false;
+        ClearBlendShapeFactors();
+        for (QXSkin* const skin : skins)
+            ApplyBlendShapeFactors(skin, true, false);
     } else if (!areShapesAtRest) {
-        blendShapeFactors.Resize(blendShapes.targets.Count());
-        std::fill(blendShapeFactors.begin(), blendShapeFactors.end(), 0.0f);
+        ClearBlendShapeFactors();
         ApplyBlendShapeFactors(nullptr, false, !baseTangents.IsEmpty());
     }
 }
 
-void RQXMesh::TransformShapes(const JxMat4& matrix)
+void RQXMesh::TransformShapes(const JxMat4& matrix, bool withSkin)
 {
-    if (!areShapesAtRest)
+    if (!areShapesAtRest && !withSkin)
         return;
     const auto turn = [&](const JxVec3& normal) {
         JxVec3 turned;
         return JxNormalizeVec3(JxRotateVector(turned, matrix, normal)) * JxLengthVec3(normal);
     };
+    JxArray<JxVec3> restNormals;
+    ResizeFilled(restNormals, vertices.Count(), JxZeroVec3);
+    for (QXBlendShapeVertex& base : blendShapes.baseVertices) {
+        if (JxVec3* const normal = restNormals.GetAt(base.vertex))
+            *normal = base.normal;
+        JxTransformPoint(base.position, matrix, base.position);
+        base.normal = turn(base.normal);
+    }
     for (QXBlendShapeTarget& target : blendShapes.targets)
         for (QXBlendShapeVertex& delta : target.deltas) {
             JxRotateVector(delta.position, matrix, delta.position);
-            if (const QXMeshVertex* const rest = vertices.GetAt(delta.vertex))
-                delta.normal = turn(rest->normal + delta.normal) - turn(rest->normal);
+            if (const JxVec3* const normal = restNormals.GetAt(delta.vertex))
+                delta.normal = turn(*normal + delta.normal) - turn(*normal);
         }
     FreeBlendShapeTangents();
+    ComputeBlendShapeExtents();
 }
 
 /// Where the vertices are now, the next drawing adds the expression again.
@@ -242,8 +266,7 @@ void RQXMesh::BuildBlendShapeTangents()
 {
     FreeBlendShapeTangents();
     const JxArray<QXBlendShapeTarget>& targets = blendShapes.targets;
-    blendShapeFactors.Resize(targets.Count());
-    std::fill(blendShapeFactors.begin(), blendShapeFactors.end(), 0.0f);
+    ClearBlendShapeFactors();
     ApplyBlendShapeFactors(nullptr, false, false);
     const JxArray<JxVec3> restTangents = tangents;
     const JxArray<JxVec3> restBinormals = binormals;

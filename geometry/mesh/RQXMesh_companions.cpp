@@ -74,7 +74,8 @@ JxArray<QXSkin*> RQXMesh::ListSkins(int vertexCount) const
     for (QXObject* object : GetContext()->ListObjectsOfClass(QXClassIds::Entity3d, true)) {
         const auto& entity = static_cast<const RQX3dEntity&>(*object);
         QXSkin* const skin = entity.GetSkinData();
-        if (skin != nullptr && GoesWith(*this, vertexCount, entity, skin->CountVertices()))
+        if (skin != nullptr && skin->CountVertices() == vertexCount &&
+            GoesWith(*this, vertexCount, entity, vertexCount))
             skins.PushBack(skin);
     }
     return skins;
@@ -154,14 +155,18 @@ void RQXMesh::RearrangeCompanions(const QXVertexSplitMap& map) const
     }
 }
 
-/// Whether most of the vertices stand where those with the same numbers did.
+/// Whether what a state brings stands where the vertices it replaces did, rather than where these were in the
+/// order of the state.
 template <class FindPlace, class FindOldPlace>
-static bool StandAlike(int count, FindPlace findPlace, FindOldPlace findOldPlace)
+static bool HasPresentOrder(const QXVertexSplitMap& fromState, FindPlace findPlace, FindOldPlace findOldPlace)
 {
-    int alike = 0;
-    for (int i = 0; i < count; ++i)
-        alike += findPlace(i) == findOldPlace(i) ? 1 : 0;
-    return 2 * alike > count;
+    int asTheyAre = 0;
+    int rearranged = 0;
+    for (int i = 0; i < fromState.GetNewVertexCount(); ++i) {
+        asTheyAre += findPlace(i) == findOldPlace(i) ? 1 : 0;
+        rearranged += findPlace(fromState.GetOldVertex(i)) == findOldPlace(i) ? 1 : 0;
+    }
+    return asTheyAre > rearranged;
 }
 
 void RQXMesh::BringFromState(QXSkin& skin, const QXSkin* replaced) const
@@ -169,12 +174,14 @@ void RQXMesh::BringFromState(QXSkin& skin, const QXSkin* replaced) const
     const int count = skin.CountVertices();
     if (history.IsEmpty() || count != history.CountStateVertices())
         return;
+    const QXVertexSplitMap fromState = history.FromState();
     const auto placeIn = [](const QXSkin& of) {
         return [&of](int i) { return *const_cast<QXSkin&>(of).FetchVertexRecord(i)->FetchInitialPosition(); };
     };
-    if (replaced == nullptr || replaced->CountVertices() != count ||
-        !StandAlike(count, placeIn(skin), placeIn(*replaced)))
-        skin.SplitVertices(history.FromState());
+    const bool mayBeNewer =
+        count == vertices.Count() && replaced != nullptr && replaced->CountVertices() == count;
+    if (!mayBeNewer || !HasPresentOrder(fromState, placeIn(skin), placeIn(*replaced)))
+        skin.SplitVertices(fromState);
 }
 
 void RQXMesh::BringFromState(QXMorphController& controller, const JxArray<JxVec3>& replaced) const
@@ -182,11 +189,14 @@ void RQXMesh::BringFromState(QXMorphController& controller, const JxArray<JxVec3
     const int count = controller.GetVertexCount();
     if (history.IsEmpty() || controller.GetKeyCount() == 0 || count != history.CountStateVertices())
         return;
+    const QXVertexSplitMap fromState = history.FromState();
     const QXMorphKey& key = *controller.FetchKey(0);
-    if (replaced.Count() != count || key.GetVertexCount() != count ||
-        !StandAlike(
-            count, [&](int i) { return key.GetPositions()[i]; }, [&](int i) { return replaced[i]; }))
-        RearrangeKeys(controller, history.FromState());
+    const bool mayBeNewer =
+        count == vertices.Count() && replaced.Count() == count && key.GetVertexCount() == count;
+    if (!mayBeNewer ||
+        !HasPresentOrder(
+            fromState, [&](int i) { return key.GetPositions()[i]; }, [&](int i) { return replaced[i]; }))
+        RearrangeKeys(controller, fromState);
 }
 
 /// Gives each channel that has triangles of its own those that `change(triangles)` makes of them.

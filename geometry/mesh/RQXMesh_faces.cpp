@@ -100,18 +100,24 @@ void RQXMesh::BuildFaceNormals()
     QXBuildFaceNormals(faces.begin(), faceIndices.begin(), faces.Count(), vertices.begin());
 }
 
-void RQXMesh::ReverseWinding()
+void RQXMesh::TurnFaces()
 {
     for (int face = 0; face < faces.Count(); ++face) {
         std::swap(faceIndices[3 * face + 1], faceIndices[3 * face + 2]);
         faces[face].normal = -faces[face].normal;
     }
-    for (QXMeshVertex& vertex : vertices)
-        vertex.normal = -vertex.normal;
     ChangeChannelTriangles([](JxArray<std::uint32_t>& triangles) {
         for (int i = 0; i < triangles.Count(); i += 3)
             std::swap(triangles[i + 1], triangles[i + 2]);
     });
+    InvalidateRenderData();
+}
+
+void RQXMesh::ReverseWinding()
+{
+    TurnFaces();
+    for (QXMeshVertex& vertex : vertices)
+        vertex.normal = -vertex.normal;
     for (QXBlendShapeVertex& base : blendShapes.baseVertices)
         base.normal = -base.normal;
     for (QXBlendShapeTarget& target : blendShapes.targets)
@@ -123,7 +129,6 @@ void RQXMesh::ReverseWinding()
             const JxVec4& normal = *skin->FetchNormal(i);
             skin->StoreNormal(i, {-normal.x, -normal.y, -normal.z});
         }
-    InvalidateRenderData();
     DeformPositionsDone(false, false);
 }
 

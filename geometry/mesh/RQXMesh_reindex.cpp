@@ -260,8 +260,7 @@ void RQXMesh::MergeVertices()
         SetVertexWeightCount(vertices.Count());
     comparison.Add(weights);
     for (QXSkin* const skin : ListSkins(vertices.Count()))
-        if (skin->CountVertices() == vertices.Count())
-            comparison.Add(*skin);
+        comparison.Add(*skin);
     for (const QXObjectAnimation* const animation : ListVertexAnimations(vertices.Count()))
         for (int i = 0; i < animation->FetchMorphController()->GetKeyCount(); ++i) {
             const QXMorphKey& key = *animation->FetchMorphController()->FetchKey(i);

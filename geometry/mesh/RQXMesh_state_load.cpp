@@ -125,6 +125,7 @@ QXResult RQXMesh::LoadState(QXChunk* chunk, QXSceneFile* file)
     RemoveObjectFlags(QXObjectFlags::UpToDate);
     VertexHistory past; // for an earlier state of this very mesh
     if (file == nullptr) {
+        PutShapesAtRest(); // a skin would keep the expression
         RemoveAllChannels();
         FindHistory(*chunk);
         past = std::move(history);

@@ -27,6 +27,9 @@ QXVertexSplitMap VertexHistory::FromState() const
 QXVertexSplitMap VertexHistory::ToState(const JxArray<std::uint32_t>& faceIndices) const
 {
     JxArray<std::int32_t> sources = presentIndexes;
+    for (int i = 0; i < stateIndexes.Count(); ++i) // of a split vertex, another part may be left
+        if (std::int32_t& source = sources[static_cast<int>(stateIndexes[i])]; source < 0)
+            source = i;
     for (int i = 0; i + 2 < faceIndices.Count(); i += 3) {
         std::int32_t* corners[3];
         for (int corner = 0; corner < 3; ++corner)

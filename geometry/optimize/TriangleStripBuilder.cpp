@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <numeric>
 #include <utility>
 
 namespace {
@@ -74,7 +75,8 @@ void TriangleStripBuilder::Prepare(const JxArray<std::uint16_t>& indices)
     };
     mesh = TriangleAdjacency(indices);
     vertexEnd = *std::max_element(indices.begin(), indices.end()) + 1;
-    refill(done, mesh.TriangleCount(), false);
+    nextFree.Resize(mesh.TriangleCount() + 1);
+    std::iota(nextFree.begin(), nextFree.end(), 0);
     refill(trialOf, mesh.TriangleCount(), -1);
     refill(stripOf, mesh.TriangleCount(), -1);
     refill(coveredBy, vertexEnd, -1);
@@ -138,7 +140,7 @@ TriangleStripBuilder::StripList TriangleStripBuilder::FindStrips()
         }
         for (int i = 0; i < best.Count(); ++i) {
             for (const int triangle : best[i]) {
-                done[triangle] = true;
+                nextFree[triangle] = triangle + 1;
                 strips.triangles.PushBack(triangle);
             }
             strips.ends.PushBack(strips.triangles.Count());
@@ -153,16 +155,23 @@ int TriangleStripBuilder::FindFreeTriangle()
     int first = std::exchange(isFirstSearch, false) ? FindCorner() : -1;
     if (first < 0)
         first = static_cast<int>(static_cast<float>(count - 1) * searchPosition);
-    for (int i = 0; i < count; ++i) {
-        const int triangle = (first + i) % count;
-        if (done[triangle])
-            continue;
-        searchPosition += SearchStep;
-        if (searchPosition > 1.0f)
-            searchPosition = SearchRestart;
-        return triangle;
-    }
-    return -1;
+    int triangle = SkipDone(first);
+    if (triangle == count)
+        triangle = SkipDone(0);
+    if (triangle == count)
+        return -1;
+    searchPosition += SearchStep;
+    if (searchPosition > 1.0f)
+        searchPosition = SearchRestart;
+    return triangle;
+}
+
+/// The first free triangle from there on, or their number. Makes the way shorter for the next search.
+int TriangleStripBuilder::SkipDone(int triangle)
+{
+    while (nextFree[triangle] != triangle)
+        triangle = nextFree[triangle] = nextFree[nextFree[triangle]];
+    return triangle;
 }
 
 /// The first triangle with one neighbour at most.
@@ -231,7 +240,7 @@ void TriangleStripBuilder::Take(int triangle)
 
 bool TriangleStripBuilder::IsTaken(int triangle) const
 {
-    return done[triangle] || trialOf[triangle] == trial;
+    return nextFree[triangle] != triangle || trialOf[triangle] == trial;
 }
 
 bool TriangleStripBuilder::IsInStrip(int triangle) const

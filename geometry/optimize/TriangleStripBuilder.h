@@ -56,6 +56,7 @@ private:
 
     StripList FindStrips();
     int FindFreeTriangle();
+    int SkipDone(int triangle);
     int FindCorner() const;
     void LayStrips(Start start, StripList& trial);
     void LayStrip(const Start& start, StripList& trial);
@@ -79,8 +80,8 @@ private:
     float searchPosition = 0.0f; ///< as a fraction of the triangles
 
     // By triangle
-    JxArray<bool> done;
-    JxArray<int> trialOf; ///< that took the triangle last
+    JxArray<int> nextFree; ///< itself; for one that is done a later one, with none in between that is free
+    JxArray<int> trialOf;  ///< that took the triangle last
     JxArray<int> stripOf;
     int trial = 0;
     int strip = 0;

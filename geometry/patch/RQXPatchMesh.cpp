@@ -126,8 +126,9 @@ void RQXPatchMesh::SetDeformPosition(int index, const JxVec3& position)
 
 void RQXPatchMesh::PoseDone(bool rebuildNormals, bool)
 {
-    patchFlags &= ~(Flags::Tessellated | Flags::BuildsNormals);
+    patchFlags &= ~Flags::BuildsNormals;
     patchFlags |= rebuildNormals ? +Flags::BuildsNormals : 0u;
+    PointsMoved();
 }
 
 QXVertexArray<JxVec2> RQXPatchMesh::GetDeformUVs(int channel)
@@ -344,6 +345,13 @@ void RQXPatchMesh::SetChannelDestBlend(int index, std::uint32_t factor)
 
 // Control points
 
+/// Vertices and bounds follow when they are needed.
+void RQXPatchMesh::PointsMoved()
+{
+    patchFlags &= ~Flags::Tessellated;
+    ForgetBounds();
+}
+
 void RQXPatchMesh::SetPointCounts(int vertexPoints, int vectors)
 {
     model.vertexCount = std::max(vertexPoints, 0);
@@ -357,7 +365,7 @@ void RQXPatchMesh::SetVertexPoint(int index, const JxVec3& position)
     if (index < 0 || index >= model.vertexCount)
         return;
     model.points[index] = position;
-    patchFlags &= ~Flags::Tessellated;
+    PointsMoved();
 }
 
 void RQXPatchMesh::GetVertexPoint(int index, JxVec3& position) const
@@ -371,7 +379,7 @@ void RQXPatchMesh::SetVector(int index, const JxVec3& position)
     if (index < 0 || index >= model.VectorCount())
         return;
     model.VectorAt(index) = position;
-    patchFlags &= ~Flags::Tessellated;
+    PointsMoved();
 }
 
 void RQXPatchMesh::GetVector(int index, JxVec3& position) const

@@ -167,6 +167,7 @@ private:
         return !model.edges.IsEmpty() && !model.patches.IsEmpty() && model.vertexCount != 0 &&
                model.VectorCount() != 0;
     }
+    void PointsMoved();
     void FitIterationCount();
     void MatchChannels();
 

@@ -299,5 +299,6 @@ QXResult RQXPatchMesh::LoadVertices(QXChunk* chunk)
     }
     chunk->SkipWords(1);
     LoadPoints(*chunk);
+    PointsMoved();
     return chunk->LoadResult();
 }

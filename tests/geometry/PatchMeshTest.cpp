@@ -1,4 +1,5 @@
 #include "Sources/files/QXChunk.h"
+#include "entities/RQX3dEntity.h"
 #include "geometry/patch/RQXPatchMesh.h"
 #include "tests/geometry/MeshTest.h"
 #include "tests/support/ChunkSections.h"
@@ -153,6 +154,25 @@ TEST_F(PatchMeshTest, SurfacesFollowTheirHandles)
         EXPECT_NEAR(mesh->GetLocalBox().max.z, test.height, 1e-5f);
         EXPECT_EQ(mesh->GetLocalBox().min.z, 0.0f);
     }
+}
+
+TEST_F(PatchMeshTest, BoundsAndPicksFollowBeforeTheNextDrawing)
+{
+    RQXPatchMesh* const mesh = CreateRow();
+    auto* const entity = Create<RQX3dEntity>(QXClassIds::Entity3d);
+    entity->SelectMesh(mesh);
+    const auto isHitAt = [&](float x) {
+        return entity->IntersectRay({x, 0.2f, -1}, {x, 0.2f, 1}, nullptr, nullptr, 0) != 0 ||
+               entity->IntersectRay({x, 0.2f, 1}, {x, 0.2f, -1}, nullptr, nullptr, 0) != 0;
+    };
+    EXPECT_TRUE(isHitAt(0.5f));
+    EXPECT_EQ(entity->GetBox(false).max.x, 3);
+    mesh->TranslateVertices({10, 0, 0});
+    EXPECT_EQ(entity->GetBox(false).max.x, 13);
+    EXPECT_FALSE(isHitAt(0.5f));
+    EXPECT_TRUE(isHitAt(10.5f));
+    mesh->SetVertexPoint(6, {20, 0, 0});
+    EXPECT_EQ(entity->GetBox(false).max.x, 20);
 }
 
 TEST_F(PatchMeshTest, HardEdgesAndTextureSeamsKeepTheirSidesApart)
