@@ -112,8 +112,9 @@ public:
     QXVertexFormat vertexFormat = 0;
     bool isTextureStage = false; ///< drawn together with the mesh's materials
     bool isLastPass = false;
-    bool drawsGroups = false;     ///< from the buffers of the mesh's materials
-    bool isBufferCurrent = false; ///< its own for a pass, those of the mesh for a texture stage
+    bool drawsGroups = false;       ///< from the buffers of the mesh's materials
+    bool isBufferCurrent = false;   ///< its own for a pass, those of the mesh for a texture stage
+    std::uint32_t bufferChange = 0; ///< the last that its own buffers had to follow
 
     int dataType = QXChannelDataType::UV;
 

@@ -285,7 +285,7 @@ protected:
     virtual bool IsMadeOfPatches() const { return false; }
 
     /// Vertex buffers get their data again at the next draw.
-    void RefillBuffers() { bufferAge = 0; }
+    void RefillBuffers() { areVerticesStale = true; }
     /// With geomorphing the mesh draws blended copies of its vertices, which have to follow them.
     void BlendLevelsAgain()
     {
@@ -390,7 +390,11 @@ protected:
     // Towards drawing. Stamps are values of the engine context's change counter.
 
     std::shared_ptr<QXMeshDrawCallbacks> callbacks;
-    int bufferAge = 0; ///< draws since the buffers were filled
+    // What has changed is marked for the next drawing. That gives the change a number, by which every
+    // rasterizer context finds out what its buffers lack.
+    bool areVerticesStale = true;
+    std::uint32_t vertexChange = 0;
+    std::uint32_t indexChange = 0;
     int fillCount = 0;
     int drawCount = 0;
     std::uint32_t positionStamp = 1;
@@ -434,8 +438,8 @@ private:
     /// The arrays that a vertex buffer gets its data from.
     QXDrawVertexDataEx FillDrawVertexData() const;
     void UpdateBuffers(QXRasterizerContext& target);
-    bool NeedVertexBuffer(QXRasterizerContext& target, int index, QXVertexFormat format,
-                          int vertexCount) const;
+    bool NeedsVertices(QXRasterizerContext& target, int index, QXVertexFormat format, int vertexCount,
+                       std::uint32_t change) const;
     bool UpdateChannelBuffers(QXRasterizerContext& target, QXMeshChannel& channel,
                               const QXDrawVertexDataEx& vertices) const;
     void UpdateIndexBuffer(QXRasterizerContext& target, const QX65KPrimitive& primitive) const;
@@ -460,7 +464,7 @@ private:
     JxArray<int> stageChannels;    ///< drawn together with the materials, one texture stage each
     bool hasChannelPasses = false; ///< other channels are drawn over the materials
     QXVertexFormat vertexFormat = 0;
-    const QXRasterizerContext* lastTarget = nullptr; ///< holds the present buffers; only compared
+    const QXRasterizerContext* lastTarget = nullptr; ///< for which setupStamp counts; only compared
 
     void ClearGroupLists();
     void ListFacesByGroup();

@@ -4,6 +4,7 @@
 #include "render/rasterizer/QXRasterizerDriver.h"
 
 #include <algorithm>
+#include <utility>
 
 using Flags = QXMeshFlags;
 using ChannelFlags = QXChannelFlags;
@@ -27,9 +28,17 @@ JxStridedData ArrayOf(const T& first, std::size_t stride)
     return {const_cast<T*>(&first), static_cast<std::uint32_t>(stride)};
 }
 
+/// Another one at each call, whatever the mesh: what a rasterizer context still holds under the number of a
+/// buffer may be from somebody who had it before.
+std::uint32_t NewChangeNumber()
+{
+    static std::uint32_t last = 0;
+    return ++last;
+}
+
 void FillVertexBuffer(QXRasterizerContext& target, int index, const QXDrawVertexDataEx& vertices,
                       QXVertexFormat format, const JxArray<std::uint32_t>& vertexList, int vertexCount,
-                      int influenceCount)
+                      int influenceCount, std::uint32_t change)
 {
     QXDrawVertexDataEx buffer;
     buffer.vertexCount = vertexCount;
@@ -51,6 +60,7 @@ void FillVertexBuffer(QXRasterizerContext& target, int index, const QXDrawVertex
     list.Run(vertexList, vertexCount,
              target.GetDriver()->HasCapability(QXRasterizerCapabilityFlags::RedInLowByte));
     target.UnlockSharedVertexBuffer(index);
+    target.SharedVertexBufferDescAt(index)->contentChange = change;
 }
 
 } // namespace
@@ -98,17 +108,19 @@ void RQXMesh::UpdateBuffers(QXRasterizerContext& target)
     }
 
     const QXDrawVertexDataEx data = FillDrawVertexData();
-    const bool isStale = bufferAge == 0 || HasMeshFlag(Flags::UVsChanged);
+    if (std::exchange(areVerticesStale, false) || HasMeshFlag(Flags::UVsChanged))
+        vertexChange = NewChangeNumber();
+    if (HasMeshFlag(Flags::IndexListsChanged))
+        indexChange = NewChangeNumber();
     bool filled = false;
     for (const std::unique_ptr<QXMaterialGroup>& group : groups) {
         if (group->vertexCount == 0 || group->indexCount == 0)
             continue;
         group->ForEachPrimitive([&](const QX65KPrimitive& primitive) {
-            const bool isNew =
-                NeedVertexBuffer(target, primitive.vertexBuffer, vertexFormat, primitive.vertexCount);
-            if (isNew || isStale) {
+            if (NeedsVertices(target, primitive.vertexBuffer, vertexFormat, primitive.vertexCount,
+                              vertexChange)) {
                 FillVertexBuffer(target, primitive.vertexBuffer, data, vertexFormat, primitive.vertexList,
-                                 primitive.vertexCount, influenceCount);
+                                 primitive.vertexCount, influenceCount, vertexChange);
                 filled = true;
             }
             UpdateIndexBuffer(target, primitive);
@@ -123,16 +135,15 @@ void RQXMesh::UpdateBuffers(QXRasterizerContext& target)
     lastTarget = &target;
 }
 
-/// Sees to a buffer with room for the vertices. True when it is a new one, without content.
-bool RQXMesh::NeedVertexBuffer(QXRasterizerContext& target, int index, QXVertexFormat format,
-                               int vertexCount) const
+/// Sees to a buffer with room for the vertices. True when it doesn't have them as they are since the change.
+bool RQXMesh::NeedsVertices(QXRasterizerContext& target, int index, QXVertexFormat format, int vertexCount,
+                            std::uint32_t change) const
 {
     const bool isDynamic = HasMeshFlag(Flags::DynamicBuffers);
-    const QXSharedVBDesc* const present =
-        lastTarget == &target ? target.SharedVertexBufferDescAt(index) : nullptr;
+    const QXSharedVBDesc* const present = target.SharedVertexBufferDescAt(index);
     if (present != nullptr && present->vertexCount >= vertexCount && Holds(present->format, format) &&
         ((present->flags & QXRasterizerObjectFlags::Dynamic) != 0) == isDynamic)
-        return false;
+        return present->contentChange != change;
     QXSharedVBDesc wanted;
     wanted.flags = QXRasterizerObjectFlags::Exists | QXRasterizerObjectFlags::Buffer |
                    (isDynamic ? +QXRasterizerObjectFlags::Dynamic : 0u);
@@ -146,11 +157,10 @@ bool RQXMesh::NeedVertexBuffer(QXRasterizerContext& target, int index, QXVertexF
 void RQXMesh::UpdateIndexBuffer(QXRasterizerContext& target, const QX65KPrimitive& primitive) const
 {
     const bool isDynamic = HasMeshFlag(Flags::DynamicBuffers);
-    const QXSharedIBDesc* const present =
-        lastTarget == &target ? target.SharedIndexBufferDescAt(primitive.indexBuffer) : nullptr;
+    const QXSharedIBDesc* const present = target.SharedIndexBufferDescAt(primitive.indexBuffer);
     const bool fits = present != nullptr && present->indexCount >= primitive.indexCount &&
                       ((present->flags & QXRasterizerObjectFlags::Dynamic) != 0) == isDynamic;
-    if (fits && !HasMeshFlag(Flags::IndexListsChanged))
+    if (fits && present->contentChange == indexChange)
         return;
     if (!fits) {
         QXSharedIBDesc wanted;
@@ -170,6 +180,7 @@ void RQXMesh::UpdateIndexBuffer(QXRasterizerContext& target, const QX65KPrimitiv
     else
         std::copy_n(primitive.indices.begin(), primitive.indexCount, buffer);
     target.UnlockSharedIndexBuffer(primitive.indexBuffer);
+    target.SharedIndexBufferDescAt(primitive.indexBuffer)->contentChange = indexChange;
 }
 
 /// True when any buffer was filled.
@@ -195,6 +206,8 @@ bool RQXMesh::UpdateChannelBuffers(QXRasterizerContext& target, QXMeshChannel& c
                          (hasColors && HasMeshFlag(Flags::ColorsChanged)) ||
                          (hasNormals && HasMeshFlag(Flags::NormalsChanged)) ||
                          (channel.data.IsEmpty() && HasMeshFlag(Flags::UVsChanged));
+    if (isStale)
+        channel.bufferChange = NewChangeNumber();
 
     QXDrawVertexDataEx data = vertices;
     std::fill(std::begin(data.furtherSets), std::end(data.furtherSets), JxStridedData());
@@ -206,12 +219,11 @@ bool RQXMesh::UpdateChannelBuffers(QXRasterizerContext& target, QXMeshChannel& c
     channel.ForEachList([&](const QXChannelIndexList& list) {
         if (list.vertexCount == 0)
             return;
-        const bool isNew =
-            NeedVertexBuffer(target, list.vertexBuffer, channel.vertexFormat, list.vertexCount);
-        if (!isNew && !isStale)
+        if (!NeedsVertices(target, list.vertexBuffer, channel.vertexFormat, list.vertexCount,
+                           channel.bufferChange))
             return;
         FillVertexBuffer(target, list.vertexBuffer, data, channel.vertexFormat, list.vertexTable,
-                         list.vertexCount, influenceCount);
+                         list.vertexCount, influenceCount, channel.bufferChange);
         filled = true;
     });
     channel.isBufferCurrent = true;

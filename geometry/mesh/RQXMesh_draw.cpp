@@ -168,7 +168,6 @@ void RQXMesh::Draw(QXRenderContext* renderContext, RQX3dEntity* entity, BatchPri
     renderContext->CountDrawnMesh();
     meshFlags &= ~(Flags::UVsChanged | Flags::NormalsChanged | Flags::ColorsChanged |
                    Flags::PositionsChanged | Flags::BlendRecordsUsed | Flags::IndexListsChanged);
-    ++bufferAge;
     target->WriteRenderState(State::TextureWrap0, QXWrapMode::None);
 }
 

@@ -150,6 +150,8 @@ struct QXSharedBufferDesc : QXRasterizerObjectDesc
 
     QXPoolRange range;
     std::int64_t lastFrameDrawn = -1; ///< -1 for never
+    /// Kept here by whoever fills the buffer: the last change that its content has; 0 for none.
+    std::uint32_t contentChange = 0;
 };
 
 /// A vertex buffer that is a range of a larger one.

@@ -652,6 +652,23 @@ TEST_F(RenderContextTest, EachViewFollowsTheCamera)
     }
 }
 
+TEST_F(RenderContextTest, ViewsInTurnKeepTheirBuffers)
+{
+    AttachCamera({});
+    RQX3dEntity* const shape = AddShape(CreateTriangle(nullptr), {0.0f, 0.0f, 10.0f});
+    RQXRenderContext* const second = Open();
+    second->AttachObject(shape);
+    RasterizerRecorder& recorder = RasterizerRecorder::Instance();
+    const auto countNewBuffers = [&] {
+        recorder.calls.clear();
+        for (RQXRenderContext* one : {view, second})
+            one->RenderFrame(0);
+        return recorder.Count("MakeObject");
+    };
+    EXPECT_NE(countNewBuffers(), 0);
+    EXPECT_EQ(countNewBuffers(), 0);
+}
+
 TEST_F(RenderContextTest, BackgroundPicturesAreSolidInWireframes)
 {
     auto* const texture = Create<RQXTexture>(QXClassIds::Texture);
