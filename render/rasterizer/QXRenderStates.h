@@ -102,8 +102,9 @@ struct QXTextureStageState
         TransformFlags = 24,
         AddressW = 25,
         TextureBlend = 39, ///< QXTextureBlendMode
-        StageBlend =
-            40, ///< source factor << 4 | destination factor; 0 ends the stages, the first one alone too
+        /// Source factor << 4 | destination factor. 0 ends the stages before this one; at stage 0 nothing is
+        /// textured then.
+        StageBlend = 40,
     };
 };
 
