@@ -10,10 +10,12 @@
 #include "entities/characters/RQXCharacter.h"
 #include "export/GeExportContext.h"
 #include "export/GeMeshDesc.h"
+#include "export/HoldValue.h"
 #include "export/ObjectUsers.h"
 #include "export/UnbuiltMeshes.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/QXMesh.h"
+#include "mathlib/math/JxTransform.h"
 
 #include <algorithm>
 #include <numeric>
@@ -253,6 +255,28 @@ void SplitMorphAnimation(const QXObjectAnimation& source, QXObjectAnimation& tar
         to->InsertMorphKey(&key, key.GetNormals() != nullptr);
 }
 
+/// Files hold world matrices alone. From that of something that has vanished nobody learns how others stand
+/// to it.
+bool TellsLocalPlaces(RQX3dEntity& entity)
+{
+    constexpr float tolerance = 1e-3f;
+    const JxMat4 identity;
+    JxMat4 itself;
+    JxMultiplyAffineMatrices(itself, entity.GetWorldToLocal(), entity.GetWorldTransform());
+    for (int row = 0; row < 4; ++row)
+        if (!(JxLengthVec3(itself.GetRow(row) - identity.GetRow(row)) < tolerance))
+            return false;
+    return true;
+}
+
+/// Keeps an entity where its parent is.
+void HoldPlace(QXObjectAnimation& animation)
+{
+    HoldValue(animation, QXControllerType::LinearPosition, JxVec3());
+    HoldValue(animation, QXControllerType::LinearRotation, JxQuat());
+    HoldValue(animation, QXControllerType::LinearScale, JxVec3(1, 1, 1));
+}
+
 /// The weights of blend shapes are the same for all pieces.
 void CopyNamedControllers(const QXObjectAnimation& source, QXObjectAnimation& target)
 {
@@ -293,11 +317,12 @@ void GeExportContext::LayerSplitter::DistributeSubMeshes(RQX3dEntity& entity,
                                                          const std::vector<QXMesh*>& pieces,
                                                          const std::vector<GeSplitGroup>& groups)
 {
-    std::vector<QXObjectAnimation*> deformations;
+    const bool isLost = !TellsLocalPlaces(entity);
+    std::vector<QXObjectAnimation*> animations;
     for (int i = 0; i < entity.AnimationCount(); ++i) {
         QXObjectAnimation* animation = entity.AnimationAt(i);
-        if (animation->FetchMorphController() || animation->CountNamedControllers() > 0)
-            deformations.push_back(animation);
+        if (isLost || animation->FetchMorphController() || animation->CountNamedControllers() > 0)
+            animations.push_back(animation);
     }
     std::unique_ptr<QXSkin> skin;
     const int wholeCount = static_cast<int>(groups[0].numbers.size());
@@ -312,17 +337,19 @@ void GeExportContext::LayerSplitter::DistributeSubMeshes(RQX3dEntity& entity,
             continue;
         if (skin)
             RebuildSubSkin(*skin, *child, entity, groups[i]);
-        for (const QXObjectAnimation* whole : deformations) {
+        for (const QXObjectAnimation* whole : animations) {
             if (QXObjectAnimation* part = scene.CreateObjectAnimation(child, child->GetName(), 0)) {
                 SplitMorphAnimation(*whole, *part, groups[i]);
                 CopyNamedControllers(*whole, *part);
                 part->SetLength(whole->QueryLength());
+                if (isLost)
+                    HoldPlace(*part);
             }
         }
     }
     if (skin)
         RebuildSubSkin(*skin, entity, entity, groups[0]);
-    for (QXObjectAnimation* whole : deformations)
+    for (QXObjectAnimation* whole : animations)
         SplitMorphAnimation(*whole, *whole, groups[0]);
 }
 

@@ -4,6 +4,7 @@
 #include "animation/controllers/QXAnimController.h"
 #include "entities/RQX3dEntity.h"
 #include "export/GeExportContext.h"
+#include "export/HoldValue.h"
 #include "maxplugin/HostAxes.h"
 #include "maxplugin/PlaceInFile.h"
 #include "maxplugin/SampleTimes.h"
@@ -65,10 +66,24 @@ bool ScalesAlongAxes(const Node& node)
            IsDiagonal(OwnMatrixAt(node, 0) * Matrix3::Rotation(rotation->RotationAt(0, {}).Inverse()));
 }
 
+/// Whether the node vanishes at one of its scale keys, which may be those of a character's other animation.
+bool VanishesAtKey(const Node& node)
+{
+    const Controller* scale = node.transform ? node.transform->ScaleController() : nullptr;
+    return HasKeys(scale) && std::visit(
+                                 [&node](const auto& keys) {
+                                     return std::any_of(keys.begin(), keys.end(), [&node](const auto& key) {
+                                         return HasVanished(OwnMatrixAt(node, key.time));
+                                     });
+                                 },
+                                 *scale->Keys());
+}
+
 struct TurnAndScale
 {
     Quat turn;
     Point3 factors;
+    Quat axes{}; ///< along which the factors scale
 };
 
 /// What together gives the node's matrix at that time. What has keys is as they have it.
@@ -85,7 +100,7 @@ TurnAndScale FindTurnAndScale(const Node& node, const QXObjectAnimation& animati
     AffineParts parts;
     if (!animation.HasScale()) {
         decomp_affine(matrix, parts);
-        return {parts.rotation, parts.scale * parts.sign};
+        return {parts.rotation, parts.scale * parts.sign, parts.stretchRotation};
     }
     const Point3 factors = node.transform->ScaleController()->ScaleAt(t, {}).factors;
     const Point3 signs{std::copysign(1.0f, factors.x), std::copysign(1.0f, factors.y),
@@ -215,7 +230,8 @@ void Max2Zko::AddHiddenRests(const Node& node, QXObjectAnimation& animation) con
 {
     const bool isLost = PlaceInFile(node, animation.FetchEntity()).IsLostAt(0);
     const Matrix3 first = OwnMatrixAt(node, 0);
-    const bool isHidden = HasVanished(first) || first.Determinant() < 0.0f;
+    const bool isHidden =
+        HasVanished(first) || first.Determinant() < 0.0f || (options.PlaysInTurn() && VanishesAtKey(node));
     if (!isLost && !(isHidden && (animation.HasRotation() || animation.HasScale())))
         return;
 
@@ -226,18 +242,16 @@ void Max2Zko::AddHiddenRests(const Node& node, QXObjectAnimation& animation) con
     const TurnAndScale rest = FindTurnAndScale(node, animation, t);
     const auto addRest = [&animation](const QXAnimController* present, std::uint32_t type,
                                       const auto& value) {
-        if (KeyCount(present) > 1)
-            return;
-        QXAnimController* made = animation.MakeController(type);
-        for (const float time : {0.0f, animation.QueryLength()}) {
-            const QXLinearKey<std::decay_t<decltype(value)>> key(time, value);
-            made->InsertKey(&key);
-        }
+        if (KeyCount(present) <= 1)
+            HoldValue(animation, type, value);
     };
     const Quat view = ViewRotationOf(animation.FetchEntity());
     addRest(animation.FetchRotationController(), QXControllerType::LinearRotation,
             SwapAxes(view * rest.turn));
     addRest(animation.FetchScaleController(), QXControllerType::LinearScale, SwapAxes(rest.factors));
+    if (!rest.axes.IsIdentity())
+        addRest(animation.FetchScaleAxisController(), QXControllerType::LinearScaleAxis,
+                SwapAxes(view * rest.axes));
     if (isLost)
         addRest(animation.FetchPositionController(), QXControllerType::LinearPosition,
                 SwapAxes(OwnMatrixAt(node, t).rows[3]));
@@ -249,6 +263,5 @@ bool Max2Zko::NeedsKeysToRest(bool isAsInFile, const Interval& validity) const
     if (options.exportAnimationOnly && options.reduceRedondantKeys && options.ignore1KeyAnimation)
         return false;
     // After another animation of the same character it may be elsewhere.
-    const bool playsInTurn = options.exportAsCharacter || options.exportAnimationOnly;
-    return !isAsInFile || (playsInTurn && !validity.Covers(Interval::Forever()));
+    return !isAsInFile || (options.PlaysInTurn() && !validity.Covers(Interval::Forever()));
 }

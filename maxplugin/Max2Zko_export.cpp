@@ -59,7 +59,7 @@ int Max2Zko::ExportScene(const char* targetFile, Interface* host, bool selectedO
     exportContext->FillSaveList(&list, options.exportAnimationOnly, options.exportAsLevel);
     AddNamedSelections(list);
     QXAnimation* animation = exportContext->GetCurrentAnimation();
-    if (animation && options.alignAnimOnZ && (options.exportAsCharacter || options.exportAnimationOnly))
+    if (animation && options.alignAnimOnZ && options.PlaysInTurn())
         AlignAnimation(*animation);
     RunPostPasses();
     SaveScene(list);

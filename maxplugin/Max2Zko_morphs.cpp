@@ -153,8 +153,9 @@ bool Max2Zko::SampleMorphKeys(QXMorphController& controller, const Node& node)
         restEnd = std::max(validity.end, t);
         if (restEnd >= range.end)
             break;
+        const std::int64_t frame = (std::int64_t{restEnd} - range.start) / ticksPerFrame;
         t = static_cast<TimeValue>(
-            std::min<std::int64_t>((step + restEnd / ticksPerFrame) * ticksPerFrame, range.end));
+            std::min(range.start + (frame + step) * ticksPerFrame, std::int64_t{range.end}));
         const auto nextKey = std::upper_bound(keyTimes.begin(), keyTimes.end(), restEnd);
         if (nextKey != keyTimes.end())
             t = std::min(t, *nextKey);

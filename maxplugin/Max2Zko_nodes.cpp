@@ -23,6 +23,17 @@ bool IsMirrored(const JxMat4& matrix)
     return JxDotVec3(JxCrossVec3(matrix.GetRow(0), matrix.GetRow(1)), matrix.GetRow(2)) < 0.0f;
 }
 
+/// The entity stays where it is in the world.
+void AttachEntity(const Node& node, RQX3dEntity& entity, RQX3dEntity* parent)
+{
+    entity.AttachToParent(parent, true);
+    // Below what has vanished all places in the world are one.
+    const PlaceInFile place(node, &entity);
+    if (place.IsLostAt(0))
+        entity.AccessLocalTransform() = IsView(&entity) ? Max2Zko::ToEngineViewMatrix(place.LocalAt(0))
+                                                        : Max2Zko::ToEngineMatrix(place.LocalAt(0));
+}
+
 bool IsController(const Node& node, ClassId classId)
 {
     return node.transform != nullptr && node.transform->Class() == classId;
@@ -135,10 +146,9 @@ bool Max2Zko::BecomesPlace(const Node& node) const
 {
     if (!node.groupHead || !options.groupToPlace || HasVanished(node.NodeMatrix(0)))
         return false;
-    const bool playsInTurn = options.exportAsCharacter || options.exportAnimationOnly;
     const Interval range = hostInterface->AnimationRange();
     return node.Parent()->IsRoot() ||
-           (!playsInTurn && node.Parent()->MatrixValidityAt(range.start).Covers(range));
+           (!options.PlaysInTurn() && node.Parent()->MatrixValidityAt(range.start).Covers(range));
 }
 
 void Max2Zko::ConvertHelperNode(Node& node)
@@ -199,7 +209,7 @@ void Max2Zko::PlaceEntity(Node& node, RQX3dEntity& entity)
 
     if (node.Parent() == nullptr || node.Parent()->IsRoot())
         return;
-    entity.AttachToParent(FindNodeEntity(node.Parent()), true);
+    AttachEntity(node, entity, FindNodeEntity(node.Parent()));
 }
 
 void Max2Zko::PlaceTarget(Node& node, RQX3dEntity& entity)
@@ -213,7 +223,7 @@ void Max2Zko::AttachTargets()
     const auto attach = [this](const Node* node, RQX3dEntity* entity, RQX3dEntity* parent) {
         if (entity == nullptr || parent == nullptr || entity->GetParentEntity() == parent)
             return;
-        entity->AttachToParent(parent, true);
+        AttachEntity(*node, *entity, parent);
         // So far its keys were those of something that hangs on nothing.
         if (QXObjectAnimation* animation = entity->AnimationAt(0))
             ConvertTransform(*node, *animation);

@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdint>
 #include <numbers>
 
 namespace {
@@ -180,8 +181,8 @@ std::vector<Pose> FindPoses(const Node& node, const RQX3dEntity& entity, const s
         };
         if (!poses.empty()) {
             const int frame = std::max(GetTicksPerFrame(), 1);
-            for (TimeValue u = poses.back().time + frame; u < t; u += frame) {
-                const Pose next = PoseAt(node, entity, u);
+            for (std::int64_t u = std::int64_t{poses.back().time} + frame; u < t; u += frame) {
+                const Pose next = PoseAt(node, entity, static_cast<TimeValue>(u));
                 turnTo(next);
                 between.push_back(next);
             }

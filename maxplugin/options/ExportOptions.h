@@ -80,6 +80,8 @@ struct ExportOptions
 
     // What follows from several of them.
 
+    // Whether the animation is one of several that a character plays in turn.
+    bool PlaysInTurn() const { return exportAsCharacter || exportAnimationOnly; }
     bool HasBlendShapes() const { return ExportBlendShapes || ExportBlendShapeAnims; }
     // Whether the bones of the two modifiers go into the file. Blend shapes need that.
     bool MakesSkinOfSkin() const { return HasBlendShapes() || !forceSkinToMorph; }

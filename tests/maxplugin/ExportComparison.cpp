@@ -1,11 +1,15 @@
 #include "tests/maxplugin/ExportComparison.h"
 
 #include "animation/QXAnimation.h"
+#include "entities/characters/RQXBodyPart.h"
 #include "entities/characters/RQXCharacter.h"
+#include "entities/curves/RQXCurve.h"
+#include "entities/curves/RQXCurvePoint.h"
 #include "geometry/mesh/RQXMesh.h"
 #include "geometry/patch/RQXPatchMesh.h"
 #include "mathlib/math/JxTransform.h"
 #include "maxplugin/HostAxes.h"
+#include "maxplugin/PlaceInFile.h"
 #include "maxplugin/ViewRotation.h"
 #include "platform/host/HostClassIds.h"
 #include "platform/host/HostModifiers.h"
@@ -15,6 +19,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <utility>
 
 namespace {
 template <typename Visit>
@@ -60,6 +65,31 @@ static float SizeOf(const Node& node, int frame)
     return std::cbrt(std::abs(node.NodeMatrix(Frame(frame)).Determinant()));
 }
 
+static bool IsBelowVanished(const Node& node, int frame)
+{
+    const Node& parent = *node.Parent();
+    return HasVanished(parent.NodeMatrix(Frame(frame))) ||
+           (!parent.IsRoot() && IsBelowVanished(parent, frame));
+}
+
+/// A camera or light that is lost with what has vanished has no axes for others to stand in.
+static bool IsOnLostView(const Node& node, int frame)
+{
+    const Node& parent = *node.Parent();
+    return !parent.IsRoot() &&
+           ((IsCameraOrLight(parent) && IsBelowVanished(node, frame)) || IsOnLostView(parent, frame));
+}
+
+static bool HasModifier(const Node& node, ClassId modifier)
+{
+    return Max2Zko::FindWorkingModifier(node, modifier).modifier;
+}
+
+static bool HasBones(const Node& node)
+{
+    return HasModifier(node, SkinClass) || HasModifier(node, PhysiqueClass);
+}
+
 static float FarthestOff(const ExportComparison::Corners& a, const ExportComparison::Corners& b)
 {
     float farthest = 0;
@@ -78,18 +108,10 @@ std::string ExportComparison::Compare(std::uint32_t seed, SceneKinds& kinds)
 
     entities.clear();
     for (QXObject* object : loaded->ListObjectsOfClass(QXClassIds::Entity3d, true))
-        entities[object->GetName()] = static_cast<RQX3dEntity*>(object);
+        if (object->GetName())
+            entities[object->GetName()] = static_cast<RQX3dEntity*>(object);
     const JxArray<QXObject*>& animations = loaded->ListObjectsOfClass(QXClassIds::KeyedAnimation, true);
     auto* animation = animations.IsEmpty() ? nullptr : static_cast<QXAnimation*>(animations[0]);
-
-    // As it was loaded, at the ends, and to and fro between them.
-    const int first = scene->animationRange.start / Frame(1);
-    const int last = scene->animationRange.end / Frame(1);
-    std::vector<int> frames{first, last, first};
-    for (int frame = first + 1; frame < last; frame += 2)
-        frames.push_back(frame);
-    for (int frame = last - 1; frame > first; frame -= 3)
-        frames.push_back(frame);
 
     // Skins move with the bones only where something is drawn.
     const FakeRenderContext view(static_cast<RQXRenderManager&>(*loaded->GetRenderManager()), loaded);
@@ -100,44 +122,72 @@ std::string ExportComparison::Compare(std::uint32_t seed, SceneKinds& kinds)
                 difference = CompareNode(node, frame);
         });
     };
+    const auto play = [&](QXAnimation* played, const Interval& range) {
+        // At the ends, and to and fro between them.
+        const int first = range.start / Frame(1);
+        const int last = range.end / Frame(1);
+        std::vector<int> frames{first, last, first};
+        for (int frame = first + 1; frame < last; frame += 2)
+            frames.push_back(frame);
+        for (int frame = last - 1; frame > first; frame -= 3)
+            frames.push_back(frame);
+        for (const int frame : frames) {
+            if (played)
+                played->MoveToFrame(static_cast<float>((frame - first) * Frame(1)) *
+                                    played->QueryFrameRate() / TicksPerSecond);
+            compareAll(frame);
+        }
+    };
     VisitNodes(*scene->Root(), [&](const Node& node) {
         // The faces of meshes that were cut have other numbers.
         const auto found = entities.find(node.name);
         if (found != entities.end() && !entities.contains(node.name + "_SM1"))
             differences[&node] = CompareSurfaces(node, random.options, *found->second);
     });
-    if (first == 0)
+    const Interval range = scene->animationRange;
+    // As it was loaded. A character stands where its animation begins.
+    if (range.start == 0 || !random.options.exportAsCharacter)
         compareAll(0);
-    if (random.playsInTurn)
-        PlayAnother();
-    for (const int frame : frames) {
-        if (animation)
-            animation->MoveToFrame(static_cast<float>((frame - first) * Frame(1)) *
-                                   animation->QueryFrameRate() / TicksPerSecond);
-        compareAll(frame);
+    const Interval next{range.end, range.end + (range.end - range.start)};
+    if (QXAnimation* another = random.playsInTurn ? ExportAnother(next) : nullptr) {
+        another->MoveToStep(1);
+        // What plays on top of others goes on as they left it.
+        if (!random.options.reduceRedondantKeys || !random.options.ignore1KeyAnimation) {
+            PlaceCharacter(next.start);
+            play(another, next);
+        }
+        PlaceCharacter(range.start);
     }
+    play(animation, range);
     std::string all;
     for (const auto& [node, difference] : differences)
         all += difference;
     return all;
 }
 
-void ExportComparison::PlayAnother()
+QXAnimation* ExportComparison::ExportAnother(const Interval& range)
 {
-    const Interval range = scene->animationRange;
-    scene->animationRange = {range.end, range.end + (range.end - range.start)};
+    const Interval former = std::exchange(scene->animationRange, range);
     exporter->options.SetMode(ExportMode::AnimationOnly);
     const std::string target = folder.File("another.zko");
     exporter->ExportScene(target.c_str(), GetCOREInterface(), false);
-    for (QXObject* object : SceneFileReader(target).LoadInto(*loaded)) {
-        if (object->ClassId() != QXClassIds::KeyedAnimation)
-            continue;
-        auto* another = static_cast<QXAnimation*>(object);
+    QXAnimation* another = nullptr;
+    for (QXObject* object : SceneFileReader(target).LoadInto(*loaded))
+        if (object->ClassId() == QXClassIds::KeyedAnimation)
+            another = static_cast<QXAnimation*>(object);
+    if (another)
         Find<RQXCharacter>("Character", QXClassIds::Character)->AddCharacterAnimation(another);
-        another->MoveToStep(1);
-    }
-    scene->animationRange = range;
+    scene->animationRange = former;
     exporter->options = random.options;
+    return another;
+}
+
+void ExportComparison::PlaceCharacter(TimeValue t)
+{
+    auto* character = Find<RQXCharacter>("Character", QXClassIds::Character);
+    const Node& root = *scene->FindNode(character->GetRootPart()->GetName());
+    const float scale = random.options.unitIsMeter ? 0.0254f : 1;
+    character->SetLocation(SwapAxes(root.NodeMatrix(t).rows[3]) * scale);
 }
 
 ExportComparison::Corners ExportComparison::CornersInHost(const Node& node, int frame, int placeFrame) const
@@ -149,6 +199,12 @@ ExportComparison::Corners ExportComparison::CornersInHost(const Node& node, int 
         return PlaceAndAxes(Max2Zko::ToEngineViewMatrix(place), scale);
     if (node.object->SuperClass() == HelperSuperClass)
         return {{SwapAxes(place.rows[3]) * scale, {}}};
+    if (const Evaluated<SplineShapeObject> curve = Max2Zko::EvalSplineShape(node, 0)) {
+        Corners points;
+        for (const Knot& knot : curve->shape.splines.front().knots)
+            points.push_back({SwapAxes(knot.point * Max2Zko::ObjectOffsetMatrix(node) * place) * scale, {}});
+        return points;
+    }
 
     const TimeValue t = timeOf(frame);
     const HeldChanges held;
@@ -192,6 +248,13 @@ ExportComparison::Corners ExportComparison::CornersInEngine(RQX3dEntity& entity)
     auto* mesh = static_cast<RQXMesh*>(entity.GetActiveMesh());
     if (IsView(&entity))
         return PlaceAndAxes(entity.GetWorldTransform(), 1);
+    if (QXObjectDerivesFrom(&entity, QXClassIds::Curve)) {
+        const auto& curve = static_cast<const RQXCurve&>(entity);
+        Corners points;
+        for (int i = 0; i < curve.PointCount(); ++i)
+            points.push_back({curve.PointAt(i)->GetWorldTransform().GetRow(3), {}});
+        return points;
+    }
     if (!mesh)
         return {{entity.GetWorldTransform().GetRow(3), {}}};
     if (!entity.GetShapeWeights().IsEmpty())
@@ -256,11 +319,10 @@ float ExportComparison::Tolerance(const Node& node, int frame, const Corners& ho
 /// meshes don't count for their light.
 bool ExportComparison::HasExactNormals(const Node& node) const
 {
-    const auto has = [&](ClassId modifier) { return Max2Zko::FindWorkingModifier(node, modifier).modifier; };
     const Evaluated<TriObject> object = Max2Zko::EvalTriObject(node, 0);
     const bool isPainted = object && object->mesh.Map(MapChannelNumber::VertexColor);
-    return SamplingStep() == 0 && !isPainted && !has(SkinClass) && !has(PhysiqueClass) &&
-           !(random.options.ExportBlendShapes && has(MorpherClass));
+    return SamplingStep() == 0 && !isPainted && !HasBones(node) &&
+           !(random.options.ExportBlendShapes && HasModifier(node, MorpherClass));
 }
 
 std::string ExportComparison::CompareNode(const Node& node, int frame) const
@@ -277,8 +339,19 @@ std::string ExportComparison::CompareNode(const Node& node, int frame) const
     if (found == entities.end())
         return node.name + " isn't in the file\n";
 
-    const Corners host = CornersInHost(node, frame, frame);
+    Corners host = CornersInHost(node, frame, frame);
     Corners engine = CornersInEngine(*found->second);
+    const bool hasVanished = HasVanished(node.NodeMatrix(Frame(frame)));
+    if ((!hasVanished && IsBelowVanished(node, frame)) || IsOnLostView(node, frame))
+        return {}; // what aims or stands by itself may still be seen in the host, but never in the engine
+    if (hasVanished && node.object->SuperClass() == ShapeSuperClass)
+        return {}; // a curve is loaded as it stands later
+    if (hasVanished && HasBones(node))
+        return {}; // bones can't move what has no axes
+    if (hasVanished && IsCameraOrLight(node)) {
+        host.resize(1); // it looks nowhere
+        engine.resize(1);
+    }
     for (int piece = 1; entities.contains(node.name + "_SM" + std::to_string(piece)); ++piece) {
         const Corners further = CornersInEngine(*entities.at(node.name + "_SM" + std::to_string(piece)));
         engine.insert(engine.end(), further.begin(), further.end());

@@ -6,6 +6,8 @@
 #include <map>
 #include <vector>
 
+class QXAnimation;
+
 /// Exports random scenes, loads the files, plays them, and looks whether everything stands where the host
 /// shows it.
 ///
@@ -28,8 +30,10 @@ public:
     std::string Compare(std::uint32_t seed, SceneKinds& kinds);
 
 private:
-    /// Leaves the character as an animation of what comes behind the range does.
-    void PlayAnother();
+    /// Gives the character an animation of another part of the scene's time; null when the scene has none.
+    QXAnimation* ExportAnother(const Interval& range);
+    /// Where its root is at that time: the ways of animations count from where the character stands.
+    void PlaceCharacter(TimeValue t);
     /// As the host shows the node: its shape of one frame where it stands at another.
     Corners CornersInHost(const Node& node, int frame, int placeFrame) const;
     /// As the loaded scene is now.

@@ -1,6 +1,7 @@
 #include "tests/maxplugin/RandomScene.h"
 
 #include "maxplugin/Max2Zko.h"
+#include "maxplugin/PlaceInFile.h"
 #include "platform/host/HostInterface.h"
 #include "platform/host/samples/SampleParts.h"
 #include "tests/maxplugin/RandomSurfaces.h"
@@ -11,8 +12,7 @@
 #include <utility>
 
 const std::set<std::string> SceneKinds::NotRightYet = {
-    // Meshes.
-    "blend shapes of what moves otherwise",
+    "things that vanish", // a few of a thousand still differ
 };
 
 namespace {
@@ -88,11 +88,13 @@ public:
         if (May(first, "ranges that begin later", 0.3f)) {
             firstFrame = later;
             lastFrame += later;
+        } else if (May(first, "ranges that begin before time 0", 0.15f)) {
+            firstFrame = -later;
         }
         scene().animationRange = {Frame(firstFrame), Frame(lastFrame)};
-        const bool isFast = first.Chance(0.5f);
+        const int frameRate = std::array{15, 24, 25, 60}[static_cast<std::size_t>(first.Number(0, 3))];
         if (May(first, "other frame rates", 0.2f))
-            scene().frameRate = isFast ? 60 : 15;
+            scene().frameRate = frameRate;
 
         ChooseOptions(dice.Fork());
         for (int count = dice.Number(2, 7); count > 0; --count)
@@ -114,6 +116,10 @@ private:
 
     Node* ChooseParent(Dice from);
     void Stand(Node& node, Dice from);
+    /// Leaves the node where it is, but what moves it answers its whole matrix at once, as figures do.
+    void MoveAsWhole(Node& node, Dice from);
+    void Aim(Node& node, Dice from);
+    HostObject* MakeCurve(Dice from);
     const Node* ChooseOriginal(Dice from);
     HostObject* MakePatches(Dice from);
     HostObject* MakeGeometry(Node& node, Dice from);
@@ -124,7 +130,7 @@ private:
     Modifier* MakeMorpher(const Mesh& mesh, Dice from);
     Modifier* MakeSkin(const Node& node, const Mesh& mesh, Dice from);
     Modifier* MakePhysique(const Node& node, const Mesh& mesh, Dice from);
-    std::vector<Node*> ChooseBones(Dice& from);
+    std::vector<Node*> ChooseBones(const Node& bound, Dice& from);
 
     Course MakeCourse(Dice& from);
     /// Ascending, from before the range until behind it.
@@ -157,6 +163,7 @@ void SceneMaker::ChooseOptions(Dice from)
     if (May(from, "level", 0.2f))
         options.SetMode(ExportMode::Level);
     options.exportAnimation = !May(from, "without animation", 0.1f);
+    options.saveBipedGeom = true;
     options.ignore1KeyAnimation = !May(from, "single keys", 0.3f);
     options.groupToPlace = May(from, "groups as places", 0.3f);
     options.forceSkinToMorph = May(from, "skins as morphs", 0.3f);
@@ -214,6 +221,7 @@ void SceneMaker::AddNode(Dice from)
     const std::string number = std::to_string(nodes.size() + 1);
     const bool isBody = made.options.exportAsCharacter && !body;
     const float kind = from.Between(0, isBody ? 0.6f : 1);
+    const bool isPart = made.playsInTurn; // an animation alone moves the parts of a body
     Dice object = from.Fork();
     Node* parent = ChooseParent(from.Fork());
     if (!kinds.Allow("node " + number)) {
@@ -233,20 +241,19 @@ void SceneMaker::AddNode(Dice from)
         const Node* const full = nodes.empty() ? nullptr : nodes.front();
         if (made.options.LOD && full && full->name.starts_with("Mesh") && from.Chance(0.5f))
             node->name = full->name + "_LOD" + number;
-    } else if (kind < 0.7f && kinds.Allow("cameras")) {
+    } else if (kind < 0.7f && !isPart && kinds.Allow("cameras")) {
         node->name = "Camera " + number;
         node->object = scene().Make<CameraObject>(CameraState());
-        if (May(object, "targets", 0.4f)) {
-            node->target = scene().AddNode(
-                node->name + ".Target",
-                scene().Make<ParametricObject>(GeometrySuperClass, TargetObjectClass, "Target"),
-                ChooseParent(object.Fork()));
-            Stand(*node->target, object.Fork());
-            LookAtTarget(scene(), node, object.Point(10));
-        }
-    } else if (kind < 0.77f && kinds.Allow("lights")) {
+        Aim(*node, object);
+    } else if (kind < 0.77f && !isPart && kinds.Allow("lights")) {
         node->name = "Light " + number;
-        node->object = scene().Make<LightObject>(LightState{.type = LightType::Spot});
+        const auto type = static_cast<LightType>(object.Number(0, 2));
+        node->object = scene().Make<LightObject>(LightState{.type = type});
+        if (type != LightType::Omni)
+            Aim(*node, object);
+    } else if (kind < 0.785f && !isPart && kinds.Allow("curves")) {
+        node->name = "Curve " + number;
+        node->object = MakeCurve(object);
     } else if (kind < 0.8f && kinds.Allow("nodes without object")) {
         node->name = "Nothing " + number;
     } else {
@@ -258,9 +265,22 @@ void SceneMaker::AddNode(Dice from)
         body = node;
 }
 
+/// Some cameras and lights look at a target, which hangs on something else.
+void SceneMaker::Aim(Node& node, Dice from)
+{
+    if (!May(from, "targets", 0.4f))
+        return;
+    node.target =
+        scene().AddNode(node.name + ".Target",
+                        scene().Make<ParametricObject>(GeometrySuperClass, TargetObjectClass, "Target"),
+                        ChooseParent(from.Fork()));
+    Stand(*node.target, from.Fork());
+    LookAtTarget(scene(), &node, from.Point(10));
+}
+
 Course SceneMaker::MakeCourse(Dice& from)
 {
-    const int start = from.Number(0, lastFrame);
+    const int start = from.Number(std::min(firstFrame, 0), lastFrame);
     const int end = start + from.Number(1, 20);
     const float speed = from.Between(0.5f, 3);
     if (from.Chance(0.5f))
@@ -363,15 +383,26 @@ void SceneMaker::Stand(Node& node, Dice from)
         transform.rotationController = MakeRotationKeys(rotations.Fork());
     if (isPlain && May(scales, "scale keys", 0.2f)) {
         const bool isSlanted = May(scales, "slanted scale keys", 0.2f);
+        const bool vanishes = May(scales, "things that vanish", 0.3f);
+        // Lights below have no scale, and so a sudden one to make up for the other.
+        const bool turnsOver =
+            May(scales, "scale keys that mirror", 0.1f) && made.options.samplingStepForKeyFrames == 1;
         transform.scaleController = MakeKeys<ScaleValue, Point3>(
             scales.Fork(),
-            [isSlanted](Dice& d) {
-                const float factor = d.Between(0.8f, 2);
+            [=](Dice& d) {
+                float factor = d.Between(0.8f, 2);
+                const bool isOther = d.Chance(0.5f);
+                if (isOther && (vanishes || turnsOver))
+                    factor = vanishes ? 0 : -factor;
                 return isSlanted ? ScaleValue{{factor, 1, 1}, d.Turn()}
                                  : ScaleValue{{factor, factor, factor}};
             },
             0.1f);
     }
+
+    Dice whole = from.Fork();
+    if (!transform.scaleController && May(whole, "whole transforms", 0.1f))
+        MoveAsWhole(node, whole);
 
     const bool isSampled = May(sampled, "sampled controllers", 0.3f);
     if (!isSampled || (!isPlain && !kinds.Allow("sampled controllers of what is stretched or mirrored")))
@@ -389,6 +420,31 @@ void SceneMaker::Stand(Node& node, Dice from)
         function->rotation = [course, axis](TimeValue t) { return Quat::FromAngleAxis(course.At(t), axis); };
         transform.rotationController = function;
     }
+}
+
+void SceneMaker::MoveAsWhole(Node& node, Dice from)
+{
+    const Controller* own = node.transform;
+    const bool isFigure = from.Chance(0.5f);
+    // Whatever its parent does. Samples that are further apart don't make up for that.
+    const bool hasAllFrames = made.options.samplingStepForKeyFrames == 1 && scene().frameRate % 30 == 0;
+    const bool isFree = from.Chance(0.3f) && hasAllFrames;
+    auto* whole =
+        scene().Make<FunctionController>(isFigure ? BipedSlaveControllerClass : FunctionControllerClass);
+    whole->transform = [own, isFree](TimeValue t, const Matrix3& parent) {
+        return own->TransformAt(t, isFree ? Matrix3() : parent);
+    };
+    whole->validity = [own](TimeValue t) { return own->ValidityAt(t); };
+    node.transform = whole;
+}
+
+HostObject* SceneMaker::MakeCurve(Dice from)
+{
+    Spline3D spline;
+    for (int count = from.Number(2, 5); count > 0; --count)
+        spline.knots.push_back({from.Point(5), from.Point(2), from.Point(2), from.Chance(0.5f)});
+    spline.closed = from.Chance(0.3f);
+    return scene().Make<SplineShapeObject>(BezierShape{{spline}});
 }
 
 /// For a node that is to be an instance; null for all others.
@@ -482,11 +538,11 @@ HostObject* SceneMaker::MakeGeometry(Node& node, Dice from)
     }
     Modifier* lowest = MakeModifier(node, mesh, from.Fork());
     const bool hasBones = lowest && (lowest->Class() == SkinClass || lowest->Class() == PhysiqueClass);
-    if (!hasBones && May(top, "several modifiers", 0.2f) &&
-        (!made.options.ExportBlendShapes ||
-         kinds.Allow(
-             "blend shapes of what moves otherwise"))) // files have no place for what else moves a skin
-        modifiers.push_back(top.Chance(0.5f) ? MakeWave(top.Fork(), 0) : MakeMorpher(mesh, top.Fork()));
+    // Files have no place for what else moves a skin, nor for what moves a mesh before its blend shapes do.
+    if (!hasBones && May(top, "several modifiers", 0.2f)) {
+        const bool isWave = top.Chance(0.5f) || made.options.ExportBlendShapes;
+        modifiers.push_back(isWave ? MakeWave(top.Fork(), 0) : MakeMorpher(mesh, top.Fork()));
+    }
     modifiers.push_back(lowest);
     std::erase(modifiers, nullptr);
     auto* object = scene().Make<TriObject>(std::move(mesh));
@@ -575,12 +631,16 @@ Modifier* SceneMaker::MakeMorpher(const Mesh& mesh, Dice from)
     return morpher;
 }
 
-std::vector<Node*> SceneMaker::ChooseBones(Dice& from)
+std::vector<Node*> SceneMaker::ChooseBones(const Node& bound, Dice& from)
 {
     std::vector<Node*> chosen;
+    // What has vanished at time 0 tells nobody how it is bound.
+    if (HasVanished(bound.NodeMatrix(0)))
+        return chosen;
     for (Node* node : nodes) {
         const bool isBone = from.Chance(0.6f);
-        if (isBone && node && node->object && !IsCameraOrLight(*node)) // these have no scale in the engine
+        if (isBone && node && node->object && !HasVanished(node->NodeMatrix(0)) &&
+            !IsCameraOrLight(*node)) // these have no scale in the engine
             chosen.push_back(node);
     }
     bones.insert(chosen.begin(), chosen.end());
@@ -589,7 +649,7 @@ std::vector<Node*> SceneMaker::ChooseBones(Dice& from)
 
 Modifier* SceneMaker::MakeSkin(const Node& node, const Mesh& mesh, Dice from)
 {
-    const std::vector<Node*> bones = ChooseBones(from);
+    const std::vector<Node*> bones = ChooseBones(node, from);
     if (bones.empty())
         return nullptr;
     auto* skin = scene().Make<Skin>();
@@ -607,7 +667,7 @@ Modifier* SceneMaker::MakeSkin(const Node& node, const Mesh& mesh, Dice from)
 
 Modifier* SceneMaker::MakePhysique(const Node& node, const Mesh& mesh, Dice from)
 {
-    const std::vector<Node*> bones = ChooseBones(from);
+    const std::vector<Node*> bones = ChooseBones(node, from);
     if (bones.empty())
         return nullptr;
     auto* physique = scene().Make<Physique>();
