@@ -48,14 +48,17 @@ TEST_F(KinematicChainTest, TheEndComesToTheTarget)
     ASSERT_EQ(chain->SolveToward(&far, nullptr, nullptr), 0);
     EXPECT_LT(DistanceTo({3, 0, 0}), 0.2f);
 
-    // A giant's arm comes as near.
+    // A giant's arm comes as near, and so does his other one, which is mirrored.
     RQX3dEntity* const giant = CreateEntity();
     giant->AttachChild(parts[0]);
-    giant->SetScaling({30, 30, 30});
-    const JxVec3 high{-20, 50, 30};
-    ASSERT_EQ(chain->SolveToward(&high, nullptr, nullptr), 0);
-    EXPECT_LT(DistanceTo(high), 0.2f * 30);
-    giant->SetScaling({1, 1, 1});
+    for (const float side : {30.0f, -30.0f}) {
+        giant->SetLocalTransform(JxMat4::Compose({}, {side, 30, 30}, {}));
+        for (const JxVec3& high : {JxVec3{-20, 50, 30}, JxVec3{20, 50, -30}}) {
+            ASSERT_EQ(chain->SolveToward(&high, nullptr, nullptr), 0);
+            EXPECT_LT(DistanceTo(high), 0.2f * 30) << side;
+        }
+    }
+    giant->SetLocalTransform({});
 
     RQX3dEntity* const reference = CreateEntity();
     reference->SetLocationXYZ(1, 1, 1);
