@@ -101,6 +101,7 @@ QXObject* QXEngineContext::MakeObject(QXClassId id, const char* name, std::uint3
     if (create == nullptr)
         return nullptr;
     const bool dynamic = (options & QXCreationOptions::Dynamic) != 0;
+    const QXObjectHold hold(this);
     QXObject* object;
     {
         // A constructor may create objects of its own, so the outer values come back afterwards.
@@ -108,7 +109,8 @@ QXObject* QXEngineContext::MakeObject(QXClassId id, const char* name, std::uint3
         const QXScopedValue<const char*> nameScope(nameBeingCreated, name);
         object = create(this);
     }
-    if (object == nullptr)
+    // A constructor that makes other objects calls out, and that may delete the new one or clear all.
+    if (object == nullptr || object->GetId() == 0)
         return nullptr;
     if (dynamic)
         object->AddObjectFlags(QXObjectFlags::Dynamic);

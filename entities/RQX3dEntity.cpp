@@ -338,8 +338,10 @@ void RQX3dEntity::SetOwningPlace(QXObjectId place)
     const QXSceneObject* owner = QXCastObject<QXSceneObject>(object, QXClassIds::SceneObject);
     for (RQX3dEntity* entity = this; entity != nullptr; entity = NextBelow(this, entity, true)) {
         entity->owningPlace = place;
-        for (int i = 0; owner != nullptr && i < owner->GetSceneCount(); ++i)
-            owner->GetScene(i)->InsertObjectEntry(entity);
+        for (int i = 0; owner != nullptr && i < owner->GetSceneCount(); ++i) {
+            if (QXScene* scene = owner->GetScene(i)) // not while it is being deleted
+                scene->InsertObjectEntry(entity);
+        }
     }
 }
 

@@ -80,6 +80,14 @@ TEST_F(QXSceneTest, ReportsABatchOfAdditionsAtOnce)
     EXPECT_EQ(recorder->events, expected);
 }
 
+TEST_F(QXSceneTest, ALevelMayGoWhileItIsMade)
+{
+    AdditionRecorder recorder(context);
+    recorder.action = [this] { context->ClearAll(); };
+    EXPECT_EQ(context->CreateObject(QXClassIds::Level, "New"), nullptr);
+    EXPECT_EQ(context->CountObjectsOfClass(QXClassIds::Level), 0);
+}
+
 TEST_F(QXSceneTest, ResetsMembersWhenTheyAreActivatedInTheCurrentScene)
 {
     QXBeObject* object = Member();
