@@ -15,6 +15,9 @@
 #include "export/GeLog.h"
 #include "geometry/mesh/QXMesh.h"
 
+#include <cstddef>
+#include <vector>
+
 namespace {
 JxMat4 ScaleTranslation(JxMat4 matrix, float factor)
 {
@@ -35,7 +38,7 @@ void RescaleSkin(QXSkin& skin, float factor)
     skin.StoreObjectBindMatrix(ScaleTranslation(bind, factor));
 }
 
-/// The world matrices are left to the caller.
+/// The world matrix is left to the caller.
 int RescaleEntity(RQX3dEntity& entity, float factor)
 {
     entity.AccessLocalTransform() = ScaleTranslation(entity.GetLocalTransform(), factor);
@@ -43,6 +46,26 @@ int RescaleEntity(RQX3dEntity& entity, float factor)
         return 1;
     RescaleSkin(*entity.GetSkinData(), factor);
     return 2;
+}
+
+int RescaleEntities(const JxArray<QXObject*>& entities, float factor)
+{
+    int count = 0;
+    std::vector<JxMat4> places;
+    for (QXObject* object : entities) {
+        auto* entity = static_cast<RQX3dEntity*>(object);
+        places.push_back(ScaleTranslation(entity->GetWorldTransform(), factor));
+        count += RescaleEntity(*entity, factor);
+    }
+    for (QXObject* object : entities) {
+        auto* entity = static_cast<RQX3dEntity*>(object);
+        if (!entity->GetParentEntity())
+            entity->RecomputeWorldFromLocal();
+    }
+    // Below what has vanished the local matrices don't tell where things stand.
+    for (int i = 0; i < entities.Count(); ++i)
+        static_cast<RQX3dEntity*>(entities[i])->AccessWorldTransform() = places[static_cast<std::size_t>(i)];
+    return count;
 }
 
 void RescaleMesh(QXMesh& mesh, float factor)
@@ -107,15 +130,7 @@ int GeExportContext::RescaleScene(float factor)
         // The engine context uses its own list again while objects change.
         return JxArray<QXObject*>(engineContext->ListObjectsOfClass(classId, true));
     };
-    int count = 0;
-    const JxArray<QXObject*> allEntities = list(QXClassIds::Entity3d);
-    for (QXObject* object : allEntities)
-        count += RescaleEntity(*static_cast<RQX3dEntity*>(object), factor);
-    for (QXObject* object : allEntities) {
-        auto* entity = static_cast<RQX3dEntity*>(object);
-        if (!entity->GetParentEntity())
-            entity->RecomputeWorldFromLocal();
-    }
+    int count = RescaleEntities(list(QXClassIds::Entity3d), factor);
     for (QXObject* object : list(QXClassIds::CurvePoint)) {
         auto* point = static_cast<RQXCurvePoint*>(object);
         JxVec3 in;

@@ -17,6 +17,8 @@
 #include <cmath>
 #include <cstdint>
 #include <numbers>
+#include <set>
+#include <vector>
 
 namespace {
 
@@ -106,28 +108,32 @@ Pose PoseAt(const Node& node, const RQX3dEntity& entity, TimeValue t)
     return pose;
 }
 
+/// Takes in the node, all above it, and what these aim at.
+void CollectMovers(std::set<const Node*>& movers, const Node* lowest)
+{
+    for (const Node* node = lowest; node && movers.insert(node).second; node = node->Parent())
+        CollectMovers(movers, node->target);
+}
+
 /// In steps of some frames, and at the keys of all that moves the entity.
 std::vector<TimeValue> FindSampleTimes(const Node& node, const RQX3dEntity& entity, const Interval& range,
                                        int frames)
 {
-    std::vector<TimeValue> times = SampleTimes(range, frames, true);
-    const auto addKeysOf = [&](const Node& mover) {
-        if (!mover.transform)
-            return;
-        AddKeyTimes(times, range, mover.transform->PositionController());
-        AddKeyTimes(times, range, mover.transform->RotationController());
-        AddKeyTimes(times, range, mover.transform->ScaleController());
-    };
-    const auto addKeysFrom = [&](const Node* lowest) {
-        for (; lowest; lowest = lowest->Parent())
-            addKeysOf(*lowest);
-    };
+    std::set<const Node*> movers;
     // What aims at something turns against all above it, and without a parent in the file that moves it.
     if (HasOwnTransform(node) && entity.GetParentEntity())
-        addKeysOf(node);
+        movers.insert(&node);
     else
-        addKeysFrom(&node);
-    addKeysFrom(node.target);
+        CollectMovers(movers, &node);
+
+    std::vector<TimeValue> times = SampleTimes(range, frames, true);
+    for (const Node* mover : movers) {
+        if (!mover->transform)
+            continue;
+        AddKeyTimes(times, range, mover->transform->PositionController());
+        AddKeyTimes(times, range, mover->transform->RotationController());
+        AddKeyTimes(times, range, mover->transform->ScaleController());
+    }
     return times;
 }
 

@@ -59,6 +59,24 @@ TEST_F(GeRescale, EverythingKeepsItsPlaceInTheWhole)
     EXPECT_NEAR(level->GetFogEnd(), 12.7f, 1e-4f);
 }
 
+TEST_F(GeRescale, WhatHangsOnSomethingVanishedKeepsItsOwnSize)
+{
+    RQX3dEntity* vanished = scene->Create3dObject("vanished", 1);
+    RQX3dEntity* child = scene->Create3dObject("child", 2);
+    child->AttachToParent(vanished);
+    JxMat4 place = vanished->GetWorldTransform();
+    for (int row = 0; row < 3; ++row)
+        place.SetRow(row, {});
+    vanished->SetWorldTransform(place);
+    place = JxMat4();
+    place.SetRow(3, {0, 10, 0});
+    child->SetWorldTransform(place);
+
+    scene->RescaleScene(InchesToMetres);
+    ExpectNear(child->GetWorldTransform().GetRow(0), {1, 0, 0});
+    ExpectNear(child->GetWorldTransform().GetRow(3), {0, 0.254f, 0});
+}
+
 TEST_F(GeRescale, CurvesKeepTheirBends)
 {
     RQXCurve* curve = scene->CreateCurve("curve", 1);
