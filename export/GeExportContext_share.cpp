@@ -159,7 +159,7 @@ private:
 /// place. The log tells of all pairs, also of those that are known to differ.
 template <class Duplicate, class T, class User, class Equal, class Replace>
 std::vector<Duplicate> FindDuplicates(GeLog* log, const char* kind, const char* userKind, JxArray<T*> objects,
-                                      const ObjectUsers<User>& users, Equal equal, Replace replace)
+                                      ObjectUsers<User>& users, Equal equal, Replace replace)
 {
     std::vector<Duplicate> duplicates;
     const MarkTable marks(objects);
@@ -182,6 +182,7 @@ std::vector<Duplicate> FindDuplicates(GeLog* log, const char* kind, const char* 
                          userKind);
             for (User* user : users.Of(current)) {
                 replace(*kept, *current, *user);
+                users.Note(kept, user);
                 lines.Printf("%s, ", NameOf(*user));
             }
             lines.Printf("\b\b.\n");
@@ -321,7 +322,7 @@ int GeExportContext::ShareIdenticalMeshes()
     if (log)
         log->Printf("DASIMeshesGlobal\n");
     // A mesh whose vertices move has the shape of one entity alone.
-    const ObjectUsers<RQX3dEntity> users = FindMeshUsers(*engineContext);
+    ObjectUsers<RQX3dEntity> users = FindMeshUsers(*engineContext);
     JxArray<QXMesh*> resting;
     for (QXMesh* mesh : Pick<QXMesh>(saveList, QXClassIds::Mesh)) {
         if (std::ranges::none_of(users.Of(mesh), [](const RQX3dEntity* user) { return IsDeformed(*user); }))

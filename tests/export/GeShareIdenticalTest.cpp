@@ -99,6 +99,7 @@ TEST_F(GeShareIdentical, MaterialsKeepTheirPlacesInMeshes)
     mesh->AddChannel(materials[3], true);
     const QXMesh* plain = Show("second", 1, materials[4])->GetActiveMesh();
     const int countBefore = Count(QXClassIds::Material);
+    scene.SetLog(&log); // which looks at each pair from both sides
 
     // The engine has materials of its own, which look the same and aren't saved.
     EXPECT_EQ(scene.ShareIdenticalMaterials(), 2);
