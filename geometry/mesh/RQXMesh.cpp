@@ -258,8 +258,10 @@ bool RQXMesh::IsDrawnTransparent()
     if (HasMeshFlag(Flags::ForcedTransparent))
         return true;
     EnsureGroups();
-    return std::any_of(groups.begin() + 1, groups.end(),
-                       [](const auto& group) { return group->material->IsTransparent(); });
+    // Materials of which the present level has no faces count only for meshes of lines.
+    return std::any_of(groups.begin() + 1, groups.end(), [this](const auto& group) {
+        return (group->indexCount != 0 || faces.IsEmpty()) && group->material->IsTransparent();
+    });
 }
 
 void RQXMesh::ClearGeometry(bool keepVertices)
