@@ -520,7 +520,7 @@ bool RQXObjectAnimation::SampleMorph(float time, int count, void* positions, int
 void RQXObjectAnimation::SampleAll(float step, JxQuat* rotation, JxVec3* position, JxVec3* scale,
                                    JxQuat* scaleAxis)
 {
-    const float time = QueryLength() * std::clamp(step, 0.0f, 1.0f);
+    const float time = TimeAt(std::clamp(step, 0.0f, 1.0f));
     if (position != nullptr)
         SamplePosition(time, *position);
     if (rotation != nullptr)
@@ -657,16 +657,33 @@ void RQXObjectAnimation::MoveEntity(const QXTransformState& pose, std::uint32_t 
     matrix = scalesAlongAxes
                  ? JxMat4::ComposeWithScaleAxis(whole.position, whole.scale, whole.rotation, whole.scaleAxis)
                  : JxMat4::Compose(whole.position, whole.scale, whole.rotation);
-    writtenAxes = {AxesOf(matrix), whole.scale, whole.rotation};
+    writtenAxes = WrittenAxes{AxesOf(matrix), whole.scale, whole.rotation};
+}
+
+/// Null when none of the entity's animations wrote these.
+const RQXObjectAnimation::WrittenAxes*
+RQXObjectAnimation::FindWrittenAxes(const std::array<JxVec3, 3>& rows) const
+{
+    const auto wrote = [&rows](const RQXObjectAnimation& animation) {
+        return animation.writtenAxes && animation.writtenAxes->rows == rows;
+    };
+    if (wrote(*this))
+        return &*writtenAxes;
+    for (int i = 0; i < entity->AnimationCount(); ++i) {
+        const auto& other = static_cast<const RQXObjectAnimation&>(*entity->AnimationAt(i));
+        if (wrote(other))
+            return &*other.writtenAxes;
+    }
+    return nullptr;
 }
 
 QXTransformState RQXObjectAnimation::SplitTransform(const JxMat4& matrix, bool hasScaleAxis) const
 {
     QXTransformState result;
     result.position = matrix.GetRow(3);
-    if (AxesOf(matrix) == writtenAxes.rows) {
-        result.scale = writtenAxes.scale;
-        result.rotation = writtenAxes.rotation;
+    if (const WrittenAxes* const written = FindWrittenAxes(AxesOf(matrix))) {
+        result.scale = written->scale;
+        result.rotation = written->rotation;
     } else if (hasScaleAxis) {
         const float sign = JxDecomposeMatrix(matrix, &result.rotation, nullptr, &result.scale, nullptr);
         result.scale *= sign;

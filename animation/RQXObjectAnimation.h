@@ -114,6 +114,15 @@ public:
     std::optional<JxVec3> TakeLoadedRootOffset();
 
 private:
+    /// What the entity's axes were made of when the animation wrote them. Once they are mirrored or have
+    /// vanished, a matrix doesn't tell anymore.
+    struct WrittenAxes
+    {
+        std::array<JxVec3, 3> rows;
+        JxVec3 scale;
+        JxQuat rotation;
+    };
+
     /// Gives the controllers up; the first of the others that use them saves them from now on.
     void LeaveControllers();
     void UseControllers(std::shared_ptr<QXAnimControllerSet> set);
@@ -143,6 +152,7 @@ private:
     bool MayMoveEntity(const QXAnimation* animation) const;
     void MoveEntity(const QXTransformState& pose, std::uint32_t channels);
     QXTransformState SplitTransform(const JxMat4& matrix, bool hasScaleAxis) const;
+    const WrittenAxes* FindWrittenAxes(const std::array<JxVec3, 3>& rows) const;
     void MoveVertices(float time);
 
     void SaveControllers(QXChunk& chunk) const;
@@ -159,15 +169,6 @@ private:
     void LoadSources(QXChunk& chunk);
     RQXObjectAnimation* FetchAnimation(QXChunk& chunk) const;
 
-    /// What the entity's axes were made of when the animation wrote them. Once they are mirrored or have
-    /// vanished, a matrix doesn't tell anymore.
-    struct WrittenAxes
-    {
-        std::array<JxVec3, 3> rows;
-        JxVec3 scale;
-        JxQuat rotation;
-    };
-
     std::shared_ptr<QXAnimControllerSet> controllers; ///< never null
     std::uint32_t flagWord = 0;                       ///< QXObjectAnimationFlags
     RQX3dEntity* entity = nullptr;
@@ -177,7 +178,7 @@ private:
     RQXObjectAnimation* sourceB = nullptr;
     JxArray<QXNamedFloatSample> namedSamples; ///< keeps its memory from frame to frame
     RQXKeyedAnimation* keyedAnimation = nullptr;
-    WrittenAxes writtenAxes;
+    std::optional<WrittenAxes> writtenAxes;
     JxVec3 loadedRootOffset; ///< attached as application data until the keyed animation takes it
 };
 

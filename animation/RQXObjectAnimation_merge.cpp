@@ -26,25 +26,25 @@ T Blend(const T& a, const T& b, float factor)
 bool SamplePositionOf(RQXObjectAnimation* source, float step, JxVec3& position)
 {
     position = JxZeroVec3;
-    return source != nullptr && source->SamplePosition(step * source->QueryLength(), position);
+    return source != nullptr && source->SamplePosition(source->TimeAt(step), position);
 }
 
 bool SampleScaleOf(RQXObjectAnimation* source, float step, JxVec3& scale)
 {
     scale = {1.0f, 1.0f, 1.0f};
-    return source != nullptr && source->SampleScale(step * source->QueryLength(), scale);
+    return source != nullptr && source->SampleScale(source->TimeAt(step), scale);
 }
 
 bool SampleRotationOf(RQXObjectAnimation* source, float step, JxQuat& rotation)
 {
     rotation = {};
-    return source != nullptr && source->SampleRotation(step * source->QueryLength(), rotation);
+    return source != nullptr && source->SampleRotation(source->TimeAt(step), rotation);
 }
 
 bool SampleScaleAxisOf(RQXObjectAnimation* source, float step, JxQuat& scaleAxis)
 {
     scaleAxis = {};
-    return source != nullptr && source->SampleScaleAxis(step * source->QueryLength(), scaleAxis);
+    return source != nullptr && source->SampleScaleAxis(source->TimeAt(step), scaleAxis);
 }
 
 /// Takes what one source yields when the other yields nothing, else both. False when neither does.
@@ -167,8 +167,8 @@ bool RQXObjectAnimation::SampleMergedMorph(float time, int count, void* position
         return sourceA->SampleMorph(time, count, positions, stride, normals);
 
     const float step = StepOf(time);
-    const float timeA = step * sourceA->QueryLength();
-    const float timeB = step * sourceB->QueryLength();
+    const float timeA = sourceA->TimeAt(step);
+    const float timeB = sourceB->TimeAt(step);
     if (!sourceA->SampleMorph(timeA, count, positions, stride, normals))
         return sourceB->SampleMorph(timeB, count, positions, stride, normals);
 

@@ -204,13 +204,17 @@ TEST_F(RQXObjectAnimationTest, KeepsTheTurnOfWhatVanishesOrMirrorsOnItsWay)
         parent->AttachChild(entity);
         const JxMat4 start = JxMat4::Compose({1, 2, 3}, {1, 1, 1}, TurnY(0.3f));
         entity->SetWorldTransform(start);
-        RQXObjectAnimation* const animation = CreateObjectAnimation(entity);
-        animation->SetLength(10);
-        animation->InsertScaleKey(0, {1, 1, 1});
-        animation->InsertScaleKey(5, between);
-        animation->InsertScaleKey(10, {1, 1, 1});
+        // A second animation takes over on the way.
+        RQXObjectAnimation* const animations[] = {CreateObjectAnimation(entity),
+                                                  CreateObjectAnimation(entity)};
+        for (RQXObjectAnimation* const animation : animations) {
+            animation->SetLength(10);
+            animation->InsertScaleKey(0, {1, 1, 1});
+            animation->InsertScaleKey(5, between);
+            animation->InsertScaleKey(10, {1, 1, 1});
+        }
         for (int frame = 0; frame <= 10; ++frame) {
-            animation->ApplyAtTime(static_cast<float>(frame), nullptr);
+            animations[frame > 5]->ApplyAtTime(static_cast<float>(frame), nullptr);
             parent->MoveBy({1, 0, 0}, nullptr, true);
         }
         ExpectNear(entity->GetWorldTransform(), start, 1e-5f);
@@ -226,11 +230,16 @@ TEST_F(RQXObjectAnimationTest, JumpsAtTheFrameOfTheKey)
         key.inMode = key.outMode = QXTangentMode::Step;
         cuts->InsertKey(&key);
     }
+    QXObjectAnimation* const merged = animation->CreateMergedAnimation(animation, false);
     for (const float length : {47.0f, 100.0f, 200.0f}) {
         animation->SetLength(length);
+        merged->SetLength(length);
         for (float frame = 0; frame <= length; ++frame) {
             animation->ApplyAtTime(frame, nullptr);
             ASSERT_EQ(animation->FetchEntity()->GetLocalTransform().GetRow(3).x, frame) << length;
+            JxVec3 blended;
+            merged->SamplePosition(frame, blended);
+            ASSERT_EQ(blended.x, frame) << length;
         }
     }
 }
