@@ -244,7 +244,7 @@ void RQXCharacter::Enqueue(QXAnimation* animation, float frame)
     nextAnimation = animation;
     warpDestinationFrame = frame;
     // Copies and files leave transitions out, and what isn't listed: there it begins where it stands.
-    if (animation != nullptr && animation != activeAnimation)
+    if (animation != nullptr && animation != activeAnimation && FindSecondary(*animation) < 0)
         animation->StoreStepRaw(animation->QueryLength() != 0.0f ? frame / animation->QueryLength() : 0.0f);
 }
 

@@ -231,6 +231,13 @@ TEST_F(CharacterPlayer, PlaysSecondaryAnimationsOnTop)
         EXPECT_EQ(arm->GetDrivingAnimation(), nullptr);
         Play(walk, 1);
     }
+
+    // One that is to follow the active one plays on until then.
+    character->PlaySecondaryAnimation(wave, 0, Secondary::Loop, 0, 0);
+    Step(6);
+    character->SetNextAnimation(wave, Transition::AfterActive, 0);
+    Step(2);
+    EXPECT_NEAR(arm->GetLocalTransform().GetRow(3).y, 8, 1e-4f);
 }
 
 TEST_F(CharacterPlayer, SecondaryAnimationsLeadBackIntoTheActiveOne)
