@@ -91,11 +91,12 @@ struct Pose
     bool hasTurn = false; ///< not when there is nothing to be seen of it
 };
 
+constexpr float SmallestScale = 1e-4f; ///< of what can be seen
+
 /// Whether the scale leaves enough to be seen that the turn can be told.
 bool ShowsTurn(const Point3& scale)
 {
-    constexpr float Smallest = 1e-4f;
-    return (scale.x > Smallest) + (scale.y > Smallest) + (scale.z > Smallest) >= 2;
+    return (scale.x > SmallestScale) + (scale.y > SmallestScale) + (scale.z > SmallestScale) >= 2;
 }
 
 Pose PoseAt(const Node& node, const RQX3dEntity& entity, TimeValue t)
@@ -171,8 +172,19 @@ void FollowAxes(AffineParts& parts, const Quat& before)
     }
 }
 
+/// Whether one of the factors is so much larger than before that a straight way between the two says little
+/// about what undoes the growth of something else.
+bool GrowsFast(const Point3& from, const Point3& to)
+{
+    constexpr float MostGrowth = 2.0f;
+    const auto isFast = [](float a, float b) {
+        return std::max(a, b) > MostGrowth * std::max(std::min(a, b), SmallestScale);
+    };
+    return isFast(from.x, to.x) || isFast(from.y, to.y) || isFast(from.z, to.z);
+}
+
 /// The poses at the given times. Where a turn is so fast that two of them would be joined the other way
-/// round, those at the frames in between as well.
+/// round, or the scale changes fast, those at the frames in between as well.
 std::vector<Pose> FindPoses(const Node& node, const RQX3dEntity& entity, const std::vector<TimeValue>& times)
 {
     constexpr float WidestTurn = 2.0f; // half a turn is too much
@@ -194,7 +206,7 @@ std::vector<Pose> FindPoses(const Node& node, const RQX3dEntity& entity, const s
             }
             turnTo(pose);
         }
-        if (turn > WidestTurn)
+        if (turn > WidestTurn || (!between.empty() && GrowsFast(poses.back().parts.scale, pose.parts.scale)))
             poses.insert(poses.end(), between.begin(), between.end());
         poses.push_back(pose);
     }
