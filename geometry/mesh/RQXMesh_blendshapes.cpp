@@ -8,15 +8,19 @@
 
 void RQXMesh::SetBlendShapes(const QXBlendShapeData& shapes)
 {
-    PutShapesAtRest(); // those that go can't any more
+    // Those that go can't take back their expression any more. To look for skins that have it takes long.
+    if (!blendShapeFactors.IsEmpty())
+        PutShapesAtRest();
     blendShapes = shapes;
     ForgetBounds();
     ShapesChanged();
+    blendShapeFactors.Clear(); // until somebody applies them
 }
 
 void RQXMesh::ShapesChanged()
 {
     areShapesAtRest = false;
+    ClearBlendShapeFactors(); // which an expression may have come with
     FreeBlendShapeTangents();
     ComputeBlendShapeExtents();
 }

@@ -19,7 +19,8 @@ void RQXMesh::SetVertexCount(int count)
     count = std::max(count, 0);
     if (count == vertices.Count())
         return;
-    PutShapesAtRest(); // nobody will when they are gone
+    if (!blendShapeFactors.IsEmpty())
+        PutShapesAtRest(); // nobody will when they are gone
     if (count > vertices.Capacity()) {
         vertices.Reserve(RoundUpToFour(count));
         colors.Reserve(RoundUpToFour(count));
