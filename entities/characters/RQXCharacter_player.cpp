@@ -38,13 +38,10 @@ bool IsKeyed(const QXAnimation* animation)
     return QXObjectDerivesFrom(animation, QXClassIds::KeyedAnimation);
 }
 
-/// The frame within one play of that length.
+/// The frame within one play of that length. Below 0 it counts from the end.
 float WrapFrame(float frame, float length)
 {
-    if (!(length > 0.0f))
-        return frame;
-    const float wrapped = std::fmod(frame, length);
-    return wrapped < 0.0f ? wrapped + length : wrapped;
+    return length > 0.0f ? std::fmod(frame, length) : frame;
 }
 
 void UseLevelOfDetail(QXAnimation* animation, bool on)
@@ -324,11 +321,9 @@ void RQXCharacter::StepActiveAnimation(float elapsed)
 
     const float frame = animation.ComputeNextFrame(elapsed);
     if (frame < 0.0f) { // plays backwards
+        animation.MoveToStep(0.0f);
         AlignToRoot();
-        activeAnimation = nullptr;
-        if (nextAnimation != nullptr)
-            PlayFrom(*nextAnimation, warpDestinationFrame + WrapFrame(frame, nextAnimation->QueryLength()));
-        return;
+        return SwitchToNext(nextAnimation != nullptr ? WrapFrame(frame, nextAnimation->QueryLength()) : 0.0f);
     }
     if (frame < length)
         return MoveOn(animation, frame);
@@ -339,13 +334,15 @@ void RQXCharacter::StepActiveAnimation(float elapsed)
         SwitchToNext(WrapFrame(frame, length));
 }
 
-/// The next animation begins that many frames behind its warp destination.
+/// The next animation begins that many frames behind its warp destination; below 0, before its end.
 void RQXCharacter::SwitchToNext(float overshoot)
 {
     activeAnimation = nextAnimation;
     nextAnimation = nullptr;
-    if (activeAnimation != nullptr)
-        MoveFrom(*activeAnimation, warpDestinationFrame, warpDestinationFrame + overshoot);
+    if (activeAnimation == nullptr)
+        return;
+    const float start = warpDestinationFrame + (overshoot < 0.0f ? activeAnimation->QueryLength() : 0.0f);
+    MoveFrom(*activeAnimation, start, start + overshoot);
 }
 
 // Secondary animations

@@ -71,7 +71,7 @@ TEST_F(CharacterPlayer, FollowsItsRootFromPlayToPlay)
     Step(-5);
     EXPECT_EQ(character->GetActiveAnimation(), walk);
     EXPECT_FLOAT_EQ(walk->QueryFrame(), 98);
-    EXPECT_NEAR(RootX(), 103, 1e-3f);
+    EXPECT_NEAR(RootX(), 98, 1e-3f);
 }
 
 TEST_F(CharacterPlayer, StaysAtTheEndOfAnAnimationThatCannotBeLeft)
