@@ -255,6 +255,9 @@ void ExportGrowingScene(benchmark::State& state)
             pass.switchOn(options);
         state.SetLabel("all of them");
     }
+    // The first exports of a process also pay for its memory, which would count as growth.
+    host->OpenScene(MakeTown(10 * SmallCount, host.File("maps")));
+    ProcessorSeconds(host, options, 2);
     for (auto _ : state) {
         host->OpenScene(MakeTown(SmallCount, host.File("maps")));
         const double small = ProcessorSeconds(host, options, 10);
