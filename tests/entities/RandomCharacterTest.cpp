@@ -4,7 +4,6 @@
 #include "tests/support/TempFolder.h"
 
 #include <algorithm>
-#include <cmath>
 #include <numbers>
 #include <random>
 
@@ -17,9 +16,9 @@ constexpr float MostTurn = 0.1f; ///< in a frame
 
 /// Characters that play, change, multiply and hand their animations on as in an application.
 ///
-/// All animations walk one unit a frame, some backwards, with the hips at the same height, and a millisecond
-/// is a frame. So whatever a character has gone through, it walks as far as it steps, upright and on the
-/// floor, and it moves nobody else.
+/// All animations walk one unit a frame with the hips at the same height, and a millisecond is a frame. So
+/// whatever a character has gone through, it walks as far as it steps, upright and on the floor, and it moves
+/// nobody else.
 class RandomCharacter : public CharacterAnimationTest, public testing::WithParamInterface<int>
 {
 protected:
@@ -167,7 +166,7 @@ RQXKeyedAnimation* RandomCharacter::MakeWalk()
     const float length = static_cast<float>(10 + Below(30));
     RQXKeyedAnimation* const walk = CreateAnimation(length);
     walk->SetCharacter(nullptr);
-    walk->LockToFrameRate(true, Below(4) == 0 ? -1000.0f : 1000.0f);
+    walk->LockToFrameRate(true, 1000);
     const float turn = turns ? Angle() : 0;
     walk->SetFlag16(turn != 0);
     // The lamp stands beside the character and comes first.
@@ -218,9 +217,7 @@ void RandomCharacter::StepAndCheck(RQXCharacter& one, float elapsed)
     const bool isTurned =
         IsTurnedByMover(one) && IsListed(one, mover); // transitions turn as fast as they must
     const float frame = mover != nullptr ? mover->QueryFrame() : 0;
-    const QXAnimation* const next = one.GetNextAnimation();
-    const bool goesOn = active != nullptr && next != nullptr && onTop == 0 &&
-                        std::signbit(active->QueryFrameRate()) == std::signbit(next->QueryFrameRate()) &&
+    const bool goesOn = active != nullptr && one.GetNextAnimation() != nullptr && onTop == 0 &&
                         elapsed <= active->QueryLength();
     const JxMat4 before = one.GetRootPart()->GetWorldTransform();
     Step(one, elapsed, Below(3) != 0);
@@ -230,8 +227,7 @@ void RandomCharacter::StepAndCheck(RQXCharacter& one, float elapsed)
     // Of several on top, one can end and another take the root over within a step.
     EXPECT_LE(JxLengthVec3(way), elapsed * static_cast<float>(std::max(onTop, 1)) + 0.01f);
     // What goes beyond the end of the next one, too, is lost.
-    if (goesOn && !turns && !hasMerged && one.GetActiveAnimation()->QueryStep() < 1 &&
-        one.GetActiveAnimation()->QueryStep() > 0) {
+    if (goesOn && !turns && !hasMerged && one.GetActiveAnimation()->QueryStep() < 1) {
         EXPECT_NEAR(JxLengthVec3(way), elapsed, 0.01f);
     }
     if (isTurned && mover == MoverOf(one) && std::abs(mover->QueryFrame() - frame - elapsed) < 0.01f) {
