@@ -296,7 +296,8 @@ float ExportComparison::Tolerance(const Node& node, int frame, const Corners& ho
     float largest = 0;
     for (const Corner& corner : host)
         largest = std::max(largest, JxLengthVec3(corner.position));
-    const float rounding = 0.001f + 0.002f * largest; // samples count as equal within 0.001
+    constexpr float SameWithin = 0.001f; // samples count as equal within that
+    const float rounding = SameWithin + 0.002f * largest;
 
     // Between two samples the engine may have the place and the shape that the host has at either of them.
     float way = 0;
@@ -304,8 +305,8 @@ float ExportComparison::Tolerance(const Node& node, int frame, const Corners& ho
         way = std::max(way, FarthestOff(host, CornersInHost(node, near, frame)) +
                                 FarthestOff(host, CornersInHost(node, frame, near)));
         // Cameras and lights undo the scale of what they hang on.
-        if (IsCameraOrLight(node))
-            way = std::max(way, std::abs(SizeOf(*node.Parent(), near) / SizeOf(*node.Parent(), frame) - 1));
+        if (const float size = SizeOf(*node.Parent(), frame); IsCameraOrLight(node) && size > 0)
+            way = std::max(way, (SameWithin + std::abs(SizeOf(*node.Parent(), near) - size)) / size);
     }
     // Thresholds are for single numbers of keys, of which each node above this one has some.
     const ExportOptions& options = random.options;

@@ -132,6 +132,11 @@ private:
     Modifier* MakePhysique(const Node& node, const Mesh& mesh, Dice from);
     std::vector<Node*> ChooseBones(const Node& bound, Dice& from);
 
+    /// Whether the file has a sample for each frame that is compared.
+    bool IsSampledClosely()
+    {
+        return made.options.samplingStepForKeyFrames == 1 && scene().frameRate % 30 == 0;
+    }
     Course MakeCourse(Dice& from);
     /// Ascending, from before the range until behind it.
     std::vector<TimeValue> MakeTimes(Dice& from);
@@ -385,8 +390,7 @@ void SceneMaker::Stand(Node& node, Dice from)
         const bool isSlanted = May(scales, "slanted scale keys", 0.2f);
         const bool vanishes = May(scales, "things that vanish", 0.3f);
         // Lights below have no scale, and so a sudden one to make up for the other.
-        const bool turnsOver =
-            May(scales, "scale keys that mirror", 0.1f) && made.options.samplingStepForKeyFrames == 1;
+        const bool turnsOver = May(scales, "scale keys that mirror", 0.1f) && IsSampledClosely();
         transform.scaleController = MakeKeys<ScaleValue, Point3>(
             scales.Fork(),
             [=](Dice& d) {
@@ -427,8 +431,7 @@ void SceneMaker::MoveAsWhole(Node& node, Dice from)
     const Controller* own = node.transform;
     const bool isFigure = from.Chance(0.5f);
     // Whatever its parent does. Samples that are further apart don't make up for that.
-    const bool hasAllFrames = made.options.samplingStepForKeyFrames == 1 && scene().frameRate % 30 == 0;
-    const bool isFree = from.Chance(0.3f) && hasAllFrames;
+    const bool isFree = from.Chance(0.3f) && IsSampledClosely();
     auto* whole =
         scene().Make<FunctionController>(isFigure ? BipedSlaveControllerClass : FunctionControllerClass);
     whole->transform = [own, isFree](TimeValue t, const Matrix3& parent) {
