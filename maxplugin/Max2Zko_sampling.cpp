@@ -105,7 +105,7 @@ Pose PoseAt(const Node& node, const RQX3dEntity& entity, TimeValue t)
     Pose pose;
     pose.time = t;
     decomp_affine(place.LocalAt(t), pose.parts);
-    pose.hasTurn = ShowsTurn(pose.parts.scale) && (HasOwnTransform(node) || !place.IsLostAt(t));
+    pose.hasTurn = ShowsTurn(pose.parts.scale) && place.KnowsTurnAt(t);
     return pose;
 }
 

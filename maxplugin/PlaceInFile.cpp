@@ -28,6 +28,13 @@ static bool IsPlace(const RQX3dEntity* entity)
     return entity != nullptr && entity->ClassId() == QXClassIds::Place;
 }
 
+static bool IsNear(const Matrix3& a, const Matrix3& b)
+{
+    return std::equal(
+        a.rows.begin(), a.rows.end(), b.rows.begin(),
+        [](const Point3& first, const Point3& second) { return (first - second).Length() < 1e-5f; });
+}
+
 /// Whether the entity stands elsewhere than the node, or in another way.
 bool PlaceInFile::HasOwnAxes() const
 {
@@ -58,6 +65,12 @@ Matrix3 PlaceInFile::LocalAt(TimeValue t) const
     return IsView(entity) ? FromViewMatrix(local) : local;
 }
 
+bool PlaceInFile::KnowsTurnAt(TimeValue t) const
+{
+    // Other controllers than the host's standard one may answer a place in the world.
+    return HasOwnTransform(node) || !IsLostAt(t) || IsNear(LocalAt(t) * Above().WorldAt(t), WorldAt(t));
+}
+
 Interval PlaceInFile::FirstRest() const
 {
     // What has other axes than its node, or hangs on such a thing, also moves with the scale of all above it.
@@ -78,7 +91,6 @@ bool PlaceInFile::IsAsInHost(const Quat& turn, const std::vector<TimeValue>& tim
     return std::all_of(times.begin(), times.end(), [&](TimeValue t) {
         const Matrix3 inFile = WorldAt(t);
         const Matrix3 inHost = Matrix3::Rotation(turn) * node.NodeMatrix(t);
-        return std::equal(inFile.rows.begin(), inFile.rows.end(), inHost.rows.begin(),
-                          [](const Point3& a, const Point3& b) { return (a - b).Length() < 1e-5f; });
+        return IsNear(inFile, inHost);
     });
 }

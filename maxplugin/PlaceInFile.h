@@ -39,6 +39,8 @@ public:
 
     /// Whether what the entity hangs on has vanished. LocalAt asks the node's own controller then.
     bool IsLostAt(TimeValue t) const { return HasVanished(Above().WorldAt(t)); }
+    /// Whether LocalAt has the turn below what it hangs on, also when that has vanished.
+    bool KnowsTurnAt(TimeValue t) const;
     /// How long LocalAt answers what it does at time 0.
     Interval FirstRest() const;
     /// Whether the entity stands to what it hangs on as the node does to its parent, at all of these times.
