@@ -184,6 +184,7 @@ void RQXMesh::ApplyBlendShapeFactors(QXSkin* skin, bool isSkinned, bool withTang
     }
 
     if (isSkinned) {
+        areShapesAtRest = false; // what follows moves the pose, not the shape
         ++positionStamp;
         RefillBuffers();
         return;
