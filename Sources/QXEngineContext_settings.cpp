@@ -26,9 +26,8 @@ void QXEngineContext::BindVariables(bool bind)
         {"File Options/Textures,Sprites", &Settings::bitmapSaveOptions, Saved,
          "enum:0=Raw Data;2=Global Format;1=References Original Files;4=Includes Original Files",
          "Saving options of bitmaps used in Textures and Sprites. Image files (used for Textures and "
-         "Sprites) "
-         "use the default save settings selected here, unless you choose a specific save setting in an "
-         "individual Texture or Sprite Setup."},
+         "Sprites) use the default save settings selected here, unless you choose a specific save setting "
+         "in an individual Texture or Sprite Setup."},
         {"File Options/Sounds", &Settings::soundSaveOptions, Saved,
          "enum:0=References Original Files;1=Includes Original Files",
          "Sound saving options used. Sound files use the default save settings selected here, unless you "
