@@ -4,6 +4,7 @@
 #include "platform/system/SystemBitmap.h"
 
 #include <cmath>
+#include <locale>
 #include <string>
 
 std::unique_ptr<JxFontInfo> JxCreateFont(const char* faceName, int points, int weight, bool italic,
@@ -56,11 +57,22 @@ bool JxDrawWideTextOnBitmap(SystemBitmap* bitmap, const JxFontInfo* font, const 
     return true;
 }
 
-static std::u16string Widen(const char* text)
+/// Texts are UTF-8. What isn't, as texts in files from elsewhere, has one byte for each letter.
+static std::u16string Widen(std::string_view text)
 {
-    std::u16string wide;
-    for (; *text; ++text)
-        wide += static_cast<unsigned char>(*text);
+    using Utf8 = std::codecvt<char16_t, char8_t, std::mbstate_t>;
+    const std::u8string bytes(text.begin(), text.end());
+    const char8_t* const end = bytes.data() + bytes.size();
+    std::u16string wide(bytes.size(), u'\0');
+    std::mbstate_t state{};
+    const char8_t* read = nullptr;
+    char16_t* written = nullptr;
+    const auto result =
+        std::use_facet<Utf8>(std::locale::classic())
+            .in(state, bytes.data(), end, read, wide.data(), wide.data() + wide.size(), written);
+    if (result != Utf8::ok)
+        return {bytes.begin(), bytes.end()};
+    wide.resize(static_cast<std::size_t>(written - wide.data()));
     return wide;
 }
 

@@ -68,6 +68,22 @@ TEST(JxTextDrawing, PlacesTheTextInItsRectangle)
     }
 }
 
+TEST(JxTextDrawing, ReadsUtf8AndSingleBytes)
+{
+    const auto font = JxCreateFont("Arial", 12, 400, false, false);
+    const JxIntRect rect = {0, 0, 200, 30};
+    const auto draw = [&](auto drawText, auto text) {
+        SystemBitmap bitmap(200, 30);
+        EXPECT_TRUE(drawText(&bitmap, font.get(), text, rect, 0, background, textColor));
+        return bitmap.pixels;
+    };
+    EXPECT_EQ(draw(JxDrawTextOnBitmap, "Gr\u00f6\u00dfe 5 \u20ac"),
+              draw(JxDrawWideTextOnBitmap, u"Gr\u00f6\u00dfe 5 \u20ac"));
+    EXPECT_EQ(draw(JxDrawTextOnBitmap, "Gr\xf6\xdf"
+                                       "e"),
+              draw(JxDrawWideTextOnBitmap, u"Gr\u00f6\u00dfe"));
+}
+
 TEST(JxTextDrawing, StaysWithinRectangleAndBitmap)
 {
     JxFontInfo font;
