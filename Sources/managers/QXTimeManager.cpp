@@ -21,8 +21,6 @@ float MillisecondsPer(float perSecond)
 QXTimeManager::QXTimeManager(QXEngineContext* context)
     : QXBaseManager(context, TimeManagerGuid, "Time Manager")
 {
-    timer.Start();
-    previousTime = currentTime = timer.ElapsedMilliseconds();
     context->RegisterManager(this);
 }
 
@@ -42,10 +40,9 @@ QXResult QXTimeManager::BeginFrame()
     GetContext()->EndProfileFrame();
     if (paused)
         return QXResults::Paused;
-    previousTime = currentTime;
     ++frameCount;
-    currentTime = timer.ElapsedMilliseconds();
-    rawDelta = currentTime - previousTime;
+    rawDelta = timer.ElapsedMilliseconds();
+    timer.Start();
     // The maximum wins when the two limits overlap.
     deltaTime = std::min(std::max(rawDelta, minimumDeltaTime), maximumDeltaTime) * timeFactor;
     accumulatedTime += deltaTime;
@@ -55,22 +52,20 @@ QXResult QXTimeManager::BeginFrame()
 QXResult QXTimeManager::OnPause()
 {
     paused = true;
-    currentTime = timer.ElapsedMilliseconds();
     return QXResults::Ok;
 }
 
 QXResult QXTimeManager::OnResume()
 {
     paused = false;
-    previousTime = currentTime = timer.ElapsedMilliseconds();
+    timer.Start();
     return QXResults::Ok;
 }
 
 QXResult QXTimeManager::OnReset()
 {
     paused = true;
-    previousTime = currentTime = timer.ElapsedMilliseconds();
-    accumulatedTime = 0.0f;
+    accumulatedTime = 0.0;
     return QXResults::Ok;
 }
 

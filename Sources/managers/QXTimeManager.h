@@ -24,7 +24,7 @@ public:
     float GetDeltaTime() const { return deltaTime; }
     /// The same without limits and factor.
     float GetRawDeltaTime() const { return rawDelta; }
-    float GetAccumulatedTime() const { return accumulatedTime; }
+    double GetAccumulatedTime() const { return accumulatedTime; }
     /// Whether frames appear in step with the screen.
     bool WaitsForScreenRefresh() const { return (limitOptions & RefreshLimit) != 0; }
     float GetTimeFactor() const { return timeFactor; }
@@ -42,9 +42,7 @@ public:
 
 private:
     int frameCount = 0;
-    float previousTime = 0.0f;
-    float currentTime = 0.0f;
-    float accumulatedTime = 0.0f;
+    double accumulatedTime = 0.0; ///< a float loses parts of frames within hours
     float deltaTime = 0.0f;
     float frameRateLimit = 60.0f;
     float behavioralRateLimit = 60.0f;
@@ -56,6 +54,6 @@ private:
     float behavioralFrameTime = 1000.0f / 60.0f;
     bool paused = true;
     float timeFactor = 1.0f;
-    JxTimer timer;
+    JxTimer timer; ///< since the last frame, so that long runs cost no precision
     float rawDelta = 0.0f;
 };
