@@ -31,6 +31,10 @@ void Max2Zko::ConvertCamera(Node& node)
     if (farClip > nearClip)
         camera.SetFarClip(farClip);
     camera.SetViewAngle(state.fieldOfView);
+    if (!state.manualClip && farClip > nearClip)
+        ReportLeftOut("view outside the environment range of", node.name);
+    if (state.manualClip && state.nearClip < minNearClip)
+        ReportLeftOut("view nearer than 1 unit of", node.name);
     if (state.orthographic)
         ReportLeftOut("parallel view of", node.name);
     if (!object->ValidityAt(0).Covers(hostInterface->AnimationRange()))

@@ -82,7 +82,8 @@ TEST_F(LeftOut, ReportNamesWhatFilesHaveNoPlaceFor)
     auto* camera = scene->Make<CameraObject>(CameraState{.orthographic = true});
     camera->validity = Interval::Instant(0);
     Add("Eye", camera);
-    Node* tilted = Add("Tilted Eye", scene->Make<CameraObject>(CameraState()));
+    Node* tilted =
+        Add("Tilted Eye", scene->Make<CameraObject>(CameraState{.manualClip = true, .nearClip = 0.5f}));
     tilted->target = bone;
     Place(*scene, tilted, {0, 0, 9}, Quat::FromAngleAxis(1, {0, 1, 0}));
     auto* light = scene->Make<LightObject>(LightState());
@@ -106,8 +107,10 @@ TEST_F(LeftOut, ReportNamesWhatFilesHaveNoPlaceFor)
                          "bumps of Lake",
                          "lightmaps of some faces of Room",
                          "further map channels of Room",
+                         "view outside the environment range of Eye",
                          "parallel view of Eye",
                          "changes of the lens of Eye",
+                         "view nearer than 1 unit of Tilted Eye",
                          "roll of Tilted Eye",
                          "light beyond 200 units of Lamp",
                          "changes of colour and cone of Lamp",
