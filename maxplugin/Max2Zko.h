@@ -254,7 +254,7 @@ public:
 
     JxString fileName;
     Interface* hostInterface = nullptr;
-    QXEngineContext* engineContext = nullptr; ///< shared by all exports of the process
+    QXEngineContext* engineContext = nullptr; ///< see OpenExportEngine
     std::unique_ptr<GeExportContext> exportContext;
     std::unique_ptr<GeFileLog> exportLog;
     bool onlySelected = false;

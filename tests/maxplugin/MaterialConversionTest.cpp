@@ -204,6 +204,18 @@ TEST_F(MaterialConversion, ReflectionsAreAsStrongAsInTheHostAndLeaveGlassClear)
     EXPECT_EQ(chrome->GetTextureBlendMode(), QXTextureBlendMode::Add);
 }
 
+TEST_F(MaterialConversion, ImagesComeFromTheFoldersOfThisExport)
+{
+    BitmapTexture* wood = Paint("wood.bmp", 4, 4, Gray(1));
+    wood->file.name = "wood.bmp";
+    Add("Table", wood);
+    for (const bool isThere : {true, false}) {
+        TheManager->SetMapFolders(isThere ? std::vector{folder.File("maps")} : std::vector<std::string>());
+        Export();
+        EXPECT_EQ(FindMaterial("Table")->GetTexture()->HasSlotPixels(0), isThere);
+    }
+}
+
 TEST_F(MaterialConversion, LightmapShadersGiveAnImageAndItsLight)
 {
     BitmapTexture* wall = Paint("wall.bmp", 4, 4, Color{1, 0, 0});
