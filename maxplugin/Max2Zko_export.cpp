@@ -10,6 +10,7 @@
 #include "animation/QXAnimation.h"
 #include "animation/QXObjectAnimation.h"
 #include "behavior/scenes/QXGroup.h"
+#include "behavior/scenes/QXLevel.h"
 #include "behavior/scenes/QXScene.h"
 #include "entities/RQX3dEntity.h"
 #include "export/GeLog.h"
@@ -210,8 +211,11 @@ void Max2Zko::AddNamedSelections(QXObjectIdList& list)
             if (RQX3dEntity* entity = FindNodeEntity(sets->NodeAt(i, j)))
                 exportContext->AddToGroup(*group, *entity);
         }
-        if (group->GetObjectCount() > 0)
-            list.PrependObject(group);
+        if (group->GetObjectCount() == 0)
+            continue;
+        list.PrependObject(group);
+        if (options.exportAsLevel)
+            engineContext->GetCurrentLevel()->AddObject(group);
     }
 }
 

@@ -170,6 +170,7 @@ TEST_F(SampleSceneExport, LevelWithEveryOption)
     // From 20 % of the fog at 10 inches from the camera to 80 % at 200.
     const QXScene* level = Find<QXLevel>("Level", QXClassIds::Level)->GetLevelScene();
     EXPECT_STREQ(level->GetStartingCamera()->GetName(), "Camera01");
+    EXPECT_TRUE(lamps->BelongsToScene(level));
     EXPECT_NEAR(level->GetFogStart(), -53.3333f * Inch, 1e-4f);
     EXPECT_NEAR(level->GetFogEnd(), 263.3333f * Inch, 1e-4f);
 }
