@@ -278,6 +278,7 @@ public:
         JxHashMap<JxString, Material*> textureNameMap; ///< image file to the first material that shows it
         /// With their copies that have other pixels.
         JxHashMap<QXTexture*, JxArray<QXTexture*>> changedTextures;
+        bool isSaved = false; ///< the file is written and whole
     };
     RunningExport running; ///< made anew for each
 

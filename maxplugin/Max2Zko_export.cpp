@@ -274,7 +274,8 @@ void Max2Zko::SaveScene(QXObjectIdList& list)
         result = file->CompleteSave();
     }
     Report(ReportLevel::Steps, "\r\n");
-    if (result == QXResults::Ok) {
+    running.isSaved = result == QXResults::Ok;
+    if (running.isSaved) {
         Report(ReportLevel::Steps, "File saved succesfully\r\n");
         return;
     }

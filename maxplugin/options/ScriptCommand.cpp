@@ -154,7 +154,7 @@ Value* Export2ZkoCommand(Value** arguments, int count)
     exporter.ExportScene(fileName.CStr(), MAXScript_interface, onlySelected);
     if (const std::string failures = exporter.UntoldFailures(); !failures.empty())
         Print(failures);
-    return &ok;
+    return exporter.running.isSaved ? &ok : &empty;
 }
 
 const Primitive export2zko("export2zko", Export2ZkoCommand);

@@ -74,6 +74,7 @@ TEST_F(ScriptCommand, WrongCallsExportNothing)
     EXPECT_TRUE(text.ends_with("[int\tsamplingStepForBlendShapes]\n"));
     EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), 48);
 
+    EXPECT_EQ(Run("no such folder/a.zko", "false 1"), &empty);
     EXPECT_THROW(Run("a.zko", "false 1 \"yes\""), ScriptError);
     EXPECT_FALSE(std::filesystem::exists(folder.File("a.zko")));
 }
