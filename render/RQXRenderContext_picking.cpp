@@ -123,7 +123,8 @@ bool RQXRenderContext::PickLine(RQX3dEntity& entity, const JxVec2& place, QXRayH
     constexpr float Reach = 10.0f; // pixels
 
     QXMesh* const mesh = entity.GetActiveMesh();
-    if (mesh == nullptr || mesh->GetLineCount() == 0 || mesh->GetVertexCount() == 0)
+    if (mesh == nullptr || (mesh->GetMeshFlags() & QXMeshFlags::Visible) == 0 || mesh->GetLineCount() == 0 ||
+        mesh->GetVertexCount() == 0)
         return false;
     entity.RestorePose();
     std::vector<JxVec4> screen(static_cast<std::size_t>(mesh->GetVertexCount()));

@@ -583,6 +583,8 @@ TEST_F(RenderContextTest, PicksLinesThatPassNearby)
     EXPECT_NEAR(picked.hit.point.x, 0.0f, 0.01f);
     EXPECT_NEAR(picked.hit.point.z, 5.0f, 0.01f);
     EXPECT_EQ(view->PickAt({100.0f, 62.0f}), nullptr);
+    mesh->SetVisibility(0);
+    EXPECT_EQ(view->PickAt({100.0f, 58.0f}), nullptr) << "it can't be seen";
 }
 
 TEST_F(RenderContextTest, ViewsWithinThePictureArePickedFirst)
