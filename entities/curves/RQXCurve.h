@@ -28,6 +28,7 @@ public:
     QXResult CollectDependencies(QXDependencyContext& walk, bool nested) override;
     QXResult RemapReferences(QXDependencyContext& walk) override;
     QXResult CopyFrom(const QXObject& source, QXDependencyContext& walk) override;
+    bool WantsDrawing() const override;
     void RecomputeBox(bool world = true) override;
 
     virtual float GetCurveLength();

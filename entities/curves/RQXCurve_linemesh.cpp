@@ -49,6 +49,14 @@ void RQXCurve::SetVisibility(std::uint32_t mode)
     RefreshLineMesh();
 }
 
+/// Only a look at its box makes the line mesh.
+bool RQXCurve::WantsDrawing() const
+{
+    const bool awaitsMesh = GetActiveMesh() == nullptr && GetContext() != nullptr &&
+                            GetContext()->GetInterfaceMode() != 0 && HasObjectFlags(QXObjectFlags::Shown);
+    return awaitsMesh || RQX3dEntity::WantsDrawing();
+}
+
 bool RQXCurve::FindShapeBox(JxBox& box)
 {
     RefreshLineMesh();

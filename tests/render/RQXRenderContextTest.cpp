@@ -4,6 +4,8 @@
 #include "behavior/scenes/QXLevel.h"
 #include "entities/RQXCamera.h"
 #include "entities/RQXLight.h"
+#include "entities/curves/RQXCurve.h"
+#include "entities/curves/RQXCurvePoint.h"
 #include "entities/pointcloud/RQX3dPointCloud.h"
 #include "entities/sprites/RQX2dEntity.h"
 #include "entities/sprites/RQXSprite3D.h"
@@ -161,6 +163,22 @@ TEST_F(RenderContextTest, DrawsWhatTheCameraSees)
     EXPECT_EQ(view->AttachedCamera(), nullptr);
     DrawFrame();
     EXPECT_EQ(recorder.Count("EnableLight"), 0);
+}
+
+TEST_F(RenderContextTest, DrawsCurvesWhosePointsAreInNoView)
+{
+    AttachCamera({});
+    context->SetInterfaceMode(1, nullptr, 0);
+    auto* const curve = Create<RQXCurve>(QXClassIds::Curve);
+    for (const float x : {-1.0f, 1.0f}) {
+        auto* const point = Create<RQXCurvePoint>(QXClassIds::CurvePoint);
+        point->SetLocation({x, 0.0f, 10.0f});
+        curve->AddPoint(point);
+    }
+    view->AttachObject(curve);
+    const std::vector<RecordedDraw> draws = DrawFrame();
+    ASSERT_EQ(draws.size(), 1u);
+    EXPECT_EQ(draws[0].type, QXPrimitiveType::LineList);
 }
 
 TEST_F(RenderContextTest, BatchesShowTheSameAsSingleDraws)
