@@ -163,7 +163,8 @@ private:
     bool IsNearView(const RenderNode& node) const
     {
         QXRasterizerContext* rasterizer = drawing.renderContext->RasterizerContext();
-        const JxBox larger{node.box.max * 2.0f, node.box.min * 2.0f};
+        const JxVec3 margin = (node.box.max - node.box.min) * 0.5f;
+        const JxBox larger{node.box.max + margin, node.box.min - margin};
         return rasterizer != nullptr &&
                rasterizer->ComputeBoxVisibility(larger, true, nullptr) != QXBoxVisibility::Outside;
     }

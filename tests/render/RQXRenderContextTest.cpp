@@ -4,6 +4,7 @@
 #include "behavior/scenes/QXLevel.h"
 #include "entities/RQXCamera.h"
 #include "entities/RQXLight.h"
+#include "entities/characters/RQXCharacter.h"
 #include "entities/curves/RQXCurve.h"
 #include "entities/curves/RQXCurvePoint.h"
 #include "entities/pointcloud/RQX3dPointCloud.h"
@@ -179,6 +180,25 @@ TEST_F(RenderContextTest, DrawsCurvesWhosePointsAreInNoView)
     const std::vector<RecordedDraw> draws = DrawFrame();
     ASSERT_EQ(draws.size(), 1u);
     EXPECT_EQ(draws[0].type, QXPrimitiveType::LineList);
+}
+
+TEST_F(RenderContextTest, CharactersBesideThePictureCountAsSeen)
+{
+    auto* const character = Create<RQXCharacter>(QXClassIds::Character);
+    RQX3dEntity* const shape = AddShape(CreateTriangle(nullptr), {});
+    shape->AttachToParent(character);
+    view->AttachObject(character);
+    for (const JxVec3& place : {JxVec3{}, JxVec3{2000.0f, 0.0f, 0.0f}, JxVec3{0.0f, 0.0f, -2000.0f}}) {
+        AttachCamera(place);
+        // The picture ends 10 units aside, and the character's box reaches 1 unit from it.
+        for (const auto& [aside, isSeen] : {std::pair{11.5f, true}, std::pair{14.0f, false}}) {
+            character->SetLocation(place + JxVec3{aside, 0.0f, 10.0f});
+            character->ChangeRenderFlags(0, QX3dRenderFlags::CharacterSeen);
+            EXPECT_TRUE(DrawFrame().empty());
+            EXPECT_EQ((character->GetRenderFlags() & QX3dRenderFlags::CharacterSeen) != 0, isSeen)
+                << place.x << ' ' << place.z << ' ' << aside;
+        }
+    }
 }
 
 TEST_F(RenderContextTest, BatchesShowTheSameAsSingleDraws)
