@@ -243,7 +243,7 @@ void RQXRenderContext::DrawBackgroundPicture(QXMaterial& background)
         {StageState::TextureBlend, QXTextureBlendMode::Decal},
         {StageState::MagFilter, QXFilterMode::Linear},
         {StageState::MinFilter, QXFilterMode::Linear},
-        {StageState::AddressU, QXAddressMode::Wrap},
+        {StageState::AddressMode, QXAddressMode::Wrap},
         {StageState::TransformFlags, 0},
         {StageState::CoordinateIndex, 0},
     };

@@ -46,8 +46,7 @@ void SetUpStage(QXRasterizerContext& rasterizer, int stage, const StageSetup& se
         {StageState::AlphaArgument1, Argument::Texture},
         {StageState::MinFilter, QXFilterMode::Nearest},
         {StageState::MagFilter, QXFilterMode::Nearest},
-        {StageState::AddressU, setup.addressMode},
-        {StageState::AddressV, setup.addressMode},
+        {StageState::AddressMode, setup.addressMode},
     };
     for (const auto& [state, value] : states)
         rasterizer.WriteTextureStageState(stage, state, value);

@@ -252,8 +252,8 @@ void RQXSprite::WriteStates(QXRasterizerContext& target) const
     target.WriteTextureStageState(0, Stage::TextureBlend,
                                   renderOptions.modulates ? QXTextureBlendMode::ModulateAlpha
                                                           : QXTextureBlendMode::Decal);
+    target.WriteTextureStageState(0, Stage::AddressU, QXAddressMode::Clamp);
     target.WriteTextureStageState(0, Stage::AddressV, QXAddressMode::Clamp);
-    target.WriteTextureStageState(0, Stage::AddressMode, QXAddressMode::Clamp);
 }
 
 // The copy in video memory

@@ -88,6 +88,6 @@ void RQXMaterial::ApplyFiltersAndAddressing(QXRasterizerContext& target, int sta
     using State = QXTextureStageState;
     target.WriteTextureStageState(stageNumber, State::MagFilter, stage.magFilter);
     target.WriteTextureStageState(stageNumber, State::MinFilter, stage.minFilter);
-    for (const std::uint32_t address : {State::AddressU, State::AddressV, State::AddressMode})
+    for (const std::uint32_t address : {State::AddressMode, State::AddressU, State::AddressV})
         target.WriteTextureStageState(stageNumber, address, stage.addressMode);
 }

@@ -145,7 +145,7 @@ std::uint32_t RQXMaterial::ApplyEnvironmentBump(QXRenderContext& renderContext)
     ApplyBaseTexture(renderContext, 0);
     const auto setAddressing = [&](int stageNumber) {
         for (const std::uint32_t address :
-             {State::AddressU, State::AddressV, State::AddressMode, State::AddressW})
+             {State::AddressMode, State::AddressU, State::AddressV, State::AddressW})
             target.WriteTextureStageState(stageNumber, address, stage.addressMode);
     };
     int environmentStage = 1;

@@ -91,9 +91,9 @@ struct QXTextureStageState
         BumpMatrix10 = 9,
         BumpMatrix11 = 10,
         CoordinateIndex = 11, ///< the set to use, or QXCoordinateSource + stage
-        AddressU = 12,        ///< QXAddressMode, also AddressV and AddressW
-        AddressV = 13,
-        AddressMode = 14,         ///< for both directions
+        AddressMode = 12,     ///< QXAddressMode for both directions, also AddressU to AddressW
+        AddressU = 13,
+        AddressV = 14,
         BorderColor = 15,         ///< A8R8G8B8
         MagFilter = 16,           ///< QXFilterMode
         MinFilter = 17,           ///< QXFilterMode
