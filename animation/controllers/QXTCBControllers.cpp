@@ -76,10 +76,16 @@ static float Dot(const JxQuat& a, const JxQuat& b)
     return a.x * b.x + a.y * b.y + a.z * b.z + a.w * b.w;
 }
 
+/// The same rotation, for which others lie on the other side.
+static JxQuat Negated(const JxQuat& q)
+{
+    return {-q.x, -q.y, -q.z, -q.w};
+}
+
 /// The same rotation with the sign that lies nearer to the other one.
 static JxQuat MatchSign(const JxQuat& q, const JxQuat& other)
 {
-    return Dot(q, other) < 0.0f ? JxQuat{-q.x, -q.y, -q.z, -q.w} : q;
+    return Dot(q, other) < 0.0f ? Negated(q) : q;
 }
 
 /// q turned by the sum of two weighted logarithms.
@@ -128,11 +134,24 @@ static T Interpolate(float u, const T& from, const T& outgoing, const T& incomin
            (cube - square) * incoming;
 }
 
+/// Between two rotations, the way round that their signs ask for, which may be more than half a turn.
+static JxQuat Blend(float u, const JxQuat& from, const JxQuat& to)
+{
+    JxQuat result;
+    if (Dot(from, to) >= 0.0f)
+        return JxQuatSlerp(result, u, from, to);
+    JxQuat turn;
+    JxQuatLnDif(turn, from, to);
+    return TurnBy(from, u, turn, 0.0f, turn);
+}
+
+/// The keys are blended the shorter way. The controls of what swings to and fro are twice as far apart, and
+/// have to go round on the same side.
 static JxQuat Interpolate(float u, const JxQuat& from, const JxQuat& outgoing, const JxQuat& incoming,
                           const JxQuat& to)
 {
-    JxQuat rotation;
-    return JxQuatSquad(rotation, u, from, outgoing, incoming, to);
+    const JxQuat controls = Blend(u, outgoing, Dot(from, to) < 0.0f ? Negated(incoming) : incoming);
+    return Blend(2.0f * u * (1.0f - u), Blend(u, from, MatchSign(to, from)), controls);
 }
 
 float QXEaseCurve(float fraction, float easeFrom, float easeTo)

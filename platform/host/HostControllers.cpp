@@ -330,6 +330,17 @@ Quat Turned(const Quat& rotation, const Point3& turn)
     return rotation * Quat::FromAngleAxis(2 * turn.Length(), turn);
 }
 
+bool AreApart(const Quat& a, const Quat& b)
+{
+    return a.x * b.x + a.y * b.y + a.z * b.z + a.w * b.w < 0;
+}
+
+/// Between two rotations, the way round that their signs ask for.
+Quat Blend(const Quat& from, const Quat& to, float u)
+{
+    return AreApart(from, to) ? Turned(from, TurnBetween(from, to) * u) : Slerp(from, to, u);
+}
+
 Quat SampleRotation(const std::vector<LinearKey<Quat>>& keys, TimeValue t)
 {
     auto [end, u] = FindSegment(keys, t);
@@ -345,20 +356,16 @@ Quat SampleRotation(const std::vector<TcbKey<AngleAxis>>& keys, TimeValue t)
     Quat rotation;
     for (std::size_t i = 0; i < std::min(end + 2, keys.size()); i++) {
         rotation = rotation * Quat::FromAngleAxis(keys[i].value.angle, keys[i].value.axis);
+        if (i > 0 && AreApart(rotations.back(), rotation)) // the shorter way
+            rotation = {-rotation.x, -rotation.y, -rotation.z, -rotation.w};
         rotations.push_back(rotation);
     }
     if (end == 0)
         return rotations[0];
 
-    auto turnTo = [&](std::size_t from, std::size_t to) {
-        Quat a = rotations[from];
-        Quat b = rotations[to];
-        bool apart = a.x * b.x + a.y * b.y + a.z * b.z + a.w * b.w < 0;
-        return TurnBetween(a, apart ? Quat{-b.x, -b.y, -b.z, -b.w} : b);
-    };
-    Point3 across = turnTo(end - 1, end);
-    Point3 before = end > 1 ? turnTo(end - 2, end - 1) : across;
-    Point3 after = end + 1 < keys.size() ? turnTo(end, end + 1) : across;
+    Point3 across = TurnBetween(rotations[end - 1], rotations[end]);
+    Point3 before = end > 1 ? TurnBetween(rotations[end - 2], rotations[end - 1]) : across;
+    Point3 after = end + 1 < keys.size() ? TurnBetween(rotations[end], rotations[end + 1]) : across;
     TcbWeights first = WeightsOf(keys, end - 1);
     TcbWeights last = WeightsOf(keys, end);
     Quat afterFrom =
@@ -367,7 +374,7 @@ Quat SampleRotation(const std::vector<TcbKey<AngleAxis>>& keys, TimeValue t)
         Turned(rotations[end], (across * (1 - last.inFromBefore) - after * last.inFromAfter) * 0.5f);
 
     u = Ease(u, keys[end - 1].easeOut, keys[end].easeIn);
-    return Slerp(Slerp(rotations[end - 1], rotations[end], u), Slerp(afterFrom, beforeTo, u),
+    return Blend(Blend(rotations[end - 1], rotations[end], u), Blend(afterFrom, beforeTo, u),
                  2 * u * (1 - u));
 }
 

@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <limits>
 #include <vector>
 
@@ -287,6 +288,27 @@ TEST(QXTCBControllers, RotationsTakeTheShortWayBetweenKeysOfEitherSign)
         JxQuat rotation;
         controller.SampleAt(time, &rotation);
         EXPECT_TRUE(QXIsWithin(rotation, expected, 2e-5f)) << time;
+    }
+}
+
+TEST(QXTCBControllers, WhatSwingsGoesBackTheWayItCame)
+{
+    const JxVec3 axis{0.6f, 0, 0.8f};
+    for (const float swing : {1.0f, 1.6f, 3.0f}) {
+        QXTCBRotationController controller;
+        for (int i = 0; i < 5; ++i) {
+            const QXTCBQuatKey key(10.0f * static_cast<float>(i),
+                                   JxQuat::FromAxisAngle(axis, i % 2 == 0 ? 0 : swing));
+            controller.InsertKey(&key);
+        }
+        const JxQuat middle = JxQuat::FromAxisAngle(axis, swing / 2);
+        for (const float time : {15.0f, 25.0f}) {
+            JxQuat rotation;
+            controller.SampleAt(time, &rotation);
+            const float cosine =
+                rotation.x * middle.x + rotation.y * middle.y + rotation.z * middle.z + rotation.w * middle.w;
+            EXPECT_NEAR(std::abs(cosine), 1, 1e-4f) << swing << " at " << time;
+        }
     }
 }
 
