@@ -563,12 +563,12 @@ QXResult RQXObjectAnimation::ApplyAtTime(float time, QXAnimation* animation)
 
 float RQXObjectAnimation::TimeAt(float step) const
 {
-    // A step that was made from a whole frame can lead back to just before it, and miss a key that stands
-    // there.
-    constexpr float rounding = 1e-6f;
+    // The many steps of a player add up to just before a whole frame. Keys that stand there, and samples that
+    // a cut has right before it, have to change in the same picture.
     const float time = QueryLength() * step;
     const float frame = std::round(time);
-    return std::abs(time - frame) <= rounding * std::abs(frame) ? frame : time;
+    const float rounding = std::max(0.01f, 1e-6f * std::abs(frame));
+    return std::abs(time - frame) <= rounding ? frame : time;
 }
 
 QXResult RQXObjectAnimation::ApplyAtStep(float step, QXAnimation* animation)

@@ -51,6 +51,35 @@ TEST_F(RQXKeyedAnimationTest, StepsWithinItsLength)
     EXPECT_EQ(animation->QueryStep(), 0);
 }
 
+TEST_F(RQXKeyedAnimationTest, CutsForEverythingInTheSamePicture)
+{
+    constexpr float Length = 3000;
+    constexpr float Tick = 1 / 160.0f;
+    RQXKeyedAnimation* const animation = CreateAnimation(Length);
+    RQX3dEntity* const stepping = CreateEntity();
+    RQX3dEntity* const sampled = CreateEntity();
+    RQXObjectAnimation* const steps = AddWay(*animation, stepping, {0, 0, 0}, {0, 0, 0});
+    RQXObjectAnimation* const samples = AddWay(*animation, sampled, {0, 0, 0}, {0, 0, 0});
+    QXAnimController* const cuts = steps->MakeController(QXControllerType::BezierPosition);
+    for (float frame = 0; frame <= Length; frame += 50) {
+        const float place = frame / 5;
+        QXBezierVectorKey key(frame, {place, 0, 0});
+        key.inMode = key.outMode = QXTangentMode::Step;
+        cuts->InsertKey(&key);
+        if (frame > 0)
+            samples->InsertPositionKey(frame - Tick, {place - 10, 0, 0});
+        samples->InsertPositionKey(frame, {place, 0, 0});
+    }
+    for (const float rate : {25.0f, 30.0f, 60.0f}) {
+        animation->MoveToStep(0);
+        while (animation->QueryStep() < 1) {
+            animation->MoveToFrame(animation->ComputeNextFrame(1000 / rate));
+            ASSERT_NEAR(PlaceOf(sampled).x, PlaceOf(stepping).x, 0.01f)
+                << animation->QueryFrame() << " at " << rate;
+        }
+    }
+}
+
 TEST_F(RQXKeyedAnimationTest, MovesThePartsThatMatterMostAtALowLevelOfDetail)
 {
     RQXKeyedAnimation* const animation = CreateAnimation();
