@@ -66,6 +66,17 @@ bool ScalesAlongAxes(const Node& node)
            IsDiagonal(OwnMatrixAt(node, 0) * Matrix3::Rotation(rotation->RotationAt(0, {}).Inverse()));
 }
 
+/// Whether the rotation turns on by half a turn or more from one key to the next. The engine's keys don't tell
+/// how far round and on which side.
+bool TurnsFar(const Controller* rotation)
+{
+    const std::vector<TcbKey<AngleAxis>>& keys = KeysOf<TcbKey<AngleAxis>>(rotation);
+    return !keys.empty() && std::any_of(keys.begin() + 1, keys.end(), [](const TcbKey<AngleAxis>& key) {
+        constexpr float WidestTurn = 3.14f;
+        return std::abs(key.value.angle) > WidestTurn;
+    });
+}
+
 /// Whether the node vanishes at one of its scale keys, which may be those of a character's other animation.
 bool VanishesAtKey(const Node& node)
 {
@@ -174,6 +185,7 @@ bool Max2Zko::ConvertTransform(const Node& node, QXObjectAnimation& animation)
 bool Max2Zko::HasKeysToCopy(const Node& node, const RQX3dEntity& entity) const
 {
     return HasKeysAlone(node) && ScalesAlongAxes(node) &&
+           !(node.transform && TurnsFar(node.transform->RotationController())) &&
            PlaceInFile(node, &entity)
                .IsLocalAsInHost(
                    SampleTimes(hostInterface->AnimationRange(), options.samplingStepForKeyFrames, true));

@@ -362,6 +362,9 @@ Quat SampleRotation(const std::vector<TcbKey<AngleAxis>>& keys, TimeValue t)
     }
     if (end == 0)
         return rotations[0];
+    const AngleAxis& turn = keys[end].value;
+    if (std::abs(turn.angle) > 3.14f) // rotations alone don't tell how far round it goes, and on which side
+        return rotations[end - 1] * Quat::FromAngleAxis(turn.angle * u, turn.axis);
 
     Point3 across = TurnBetween(rotations[end - 1], rotations[end]);
     Point3 before = end > 1 ? TurnBetween(rotations[end - 2], rotations[end - 1]) : across;

@@ -59,16 +59,18 @@ TEST(HostControllers, OtherValuesAndMissingKeysLeaveTheGivenValue)
 
 TEST(HostControllers, TurnsOfRotationKeysAddUp)
 {
-    // Four quarter turns are back at the start, and half-way between two keys is half-way between the turns.
+    // Half-way between two keys is half-way between the turns.
     auto quarter = static_cast<float>(M_PI_2);
-    std::vector<TcbKey<AngleAxis>> keys;
-    for (int i = 0; i <= 4; i++)
-        keys.push_back({i * 100, {i == 0 ? 0 : quarter, {0, 0, 1}}});
-    KeyedController controller(keys);
-    for (TimeValue t : {0, 50, 100, 250, 399, 400}) {
-        SCOPED_TRACE(t);
-        Quat expected = Quat::FromAngleAxis(quarter * static_cast<float>(t) / 100, {0, 0, 1});
-        EXPECT_TRUE((controller.RotationAt(t, {}) * expected.Inverse()).IsIdentity(2e-3f));
+    for (float turn : {quarter, -2 * quarter, 3 * quarter, 4 * quarter}) {
+        std::vector<TcbKey<AngleAxis>> keys;
+        for (int i = 0; i <= 4; i++)
+            keys.push_back({i * 100, {i == 0 ? 0 : turn, {0, 0, 1}}});
+        KeyedController controller(keys);
+        for (TimeValue t : {0, 50, 100, 250, 399, 400}) {
+            SCOPED_TRACE(std::to_string(turn) + " at " + std::to_string(t));
+            Quat expected = Quat::FromAngleAxis(turn * static_cast<float>(t) / 100, {0, 0, 1});
+            EXPECT_TRUE((controller.RotationAt(t, {}) * expected.Inverse()).IsIdentity(2e-3f));
+        }
     }
 }
 

@@ -348,6 +348,16 @@ Controller* SceneMaker::MakeRotationKeys(Dice from)
         const float angle = from.Between(-3, 3);
         tcb.push_back({time, AngleAxis{angle, axis}, from.Between(-1, 1), from.Between(-1, 1)});
     }
+    const bool swings = May(from, "swings", 0.2f);
+    const bool turnsFar = !swings && May(from, "turns beyond half a turn", 0.2f);
+    for (std::size_t i = 1; i < tcb.size(); ++i) {
+        AngleAxis& turn = tcb[i].value;
+        if (swings)
+            turn = {-tcb[i - 1].value.angle, tcb[i - 1].value.axis};
+        const auto frames = static_cast<float>((tcb[i].time - tcb[i - 1].time) / Frame(1));
+        if (turnsFar && frames > 4) // else each picture shows another side
+            turn.angle *= 4;
+    }
     if (family == 0)
         return scene().Make<KeyedController>(linear);
     if (family == 1)
