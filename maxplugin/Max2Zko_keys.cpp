@@ -69,13 +69,19 @@ void CopyKeys(const Max2Zko& exporter, const Controller* from, QXObjectAnimation
               [&](const auto& key, float time) { return QXLinearKey<Value>(time, convert(key.value)); });
     insertAll(family.bezier, KeysOf<BezierKey<HostValue, HostTangent>>(from),
               [&](const auto& key, float time) {
-                  // The host's tangents are for each tick.
-                  const auto ticksPerFrame = static_cast<float>(GetTicksPerFrame());
                   QXBezierKey<Value> made(time, convert(key.value));
-                  made.inMode = TangentMode(key.flags, 7);
-                  made.outMode = TangentMode(key.flags, 10);
-                  made.inTangent = convert(key.inTangent) * ticksPerFrame;
-                  made.outTangent = convert(key.outTangent) * ticksPerFrame;
+                  const auto setTangent = [&](std::uint16_t& mode, Value& tangent, int firstBit,
+                                              const HostTangent& hostTangent) {
+                      // The host's tangents are for each tick.
+                      mode = TangentMode(key.flags, firstBit);
+                      tangent = convert(hostTangent) * static_cast<float>(GetTicksPerFrame());
+                      if (mode == QXTangentMode::Slow) { // the engine's own are as fast as fast ones
+                          mode = QXTangentMode::Custom;
+                          tangent = Value{};
+                      }
+                  };
+                  setTangent(made.inMode, made.inTangent, 7, key.inTangent);
+                  setTangent(made.outMode, made.outTangent, 10, key.outTangent);
                   return made;
               });
     insertAll(family.tcb, KeysOf<TcbKey<HostValue>>(from), [&](const auto& key, float time) {

@@ -117,7 +117,6 @@ private:
                 return Backward(i);
             return Change(i, i - 1) * (1 / TimeBetween(keys, i - 1, i));
         case TangentType::Fast:
-        case TangentType::Slow:
             return Change(i, i - 1) * (2 / TimeBetween(keys, i - 1, i));
         default:
             return Type{};
@@ -134,7 +133,6 @@ private:
                 return Forward(i);
             return Change(i, i + 1) * (1 / TimeBetween(keys, i, i + 1));
         case TangentType::Fast:
-        case TangentType::Slow:
             return Change(i, i + 1) * (2 / TimeBetween(keys, i, i + 1));
         default:
             return Type{};

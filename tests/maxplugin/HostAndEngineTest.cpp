@@ -73,6 +73,15 @@ TEST_F(HostAndEngine, KeysGiveTheSameValuesBetweenThem)
             engineKey.outMode = static_cast<std::uint16_t>(1 << out);
             engineKey.inTangent = key.inTangent * TicksOfFrame;
             engineKey.outTangent = key.outTangent * TicksOfFrame;
+            // Files hold slow tangents as custom ones of 0.
+            if (engineKey.inMode == QXTangentMode::Slow) {
+                engineKey.inMode = QXTangentMode::Custom;
+                engineKey.inTangent = 0;
+            }
+            if (engineKey.outMode == QXTangentMode::Slow) {
+                engineKey.outMode = QXTangentMode::Custom;
+                engineKey.outTangent = 0;
+            }
             bezier.InsertKey(&engineKey);
 
             tcbKeys.push_back(
