@@ -3,35 +3,78 @@
 #include "animation/QXAnimation.h"
 #include "animation/QXObjectAnimation.h"
 #include "animation/controllers/QXAnimController.h"
+#include "entities/RQX3dEntity.h"
+#include "export/HoldValue.h"
+#include "mathlib/math/JxMatrixDecompose.h"
+#include "mathlib/math/JxTransform.h"
 
-#include <algorithm>
 #include <cmath>
 #include <numbers>
+
+static int KeyCount(const QXAnimController* controller)
+{
+    return controller ? controller->GetKeyCount() : 0;
+}
+
+/// What moves without turning has no rotation keys, or a single one that may be dropped later.
+static void HoldRotation(QXObjectAnimation& animation)
+{
+    QXAnimController* rotation = animation.FetchRotationController();
+    JxQuat value;
+    if (KeyCount(rotation) > 0)
+        value = static_cast<QXQuatKey*>(rotation->FetchKey(0))->value;
+    else
+        JxDecomposeMatrix(animation.FetchEntity()->GetLocalTransform(), &value, nullptr, nullptr, nullptr);
+    HoldValue(animation, QXControllerType::LinearRotation, value);
+}
+
+/// Turns the way about its first place.
+static void TurnPositions(QXAnimController& controller, const JxQuat& turn)
+{
+    JxMat4 matrix;
+    turn.ToMatrix(matrix);
+    const auto turned = [&matrix](const JxVec3& vector) {
+        JxVec3 result;
+        return JxRotateVector(result, matrix, vector);
+    };
+    const auto keyAt = [&controller](int i) { return static_cast<QXVectorKey*>(controller.FetchKey(i)); };
+    const JxVec3 first = keyAt(0)->value;
+    for (int i = 0; i < controller.GetKeyCount(); ++i) {
+        keyAt(i)->value = first + turned(keyAt(i)->value - first);
+        if (controller.GetType() == QXControllerType::BezierPosition) {
+            auto* bezier = static_cast<QXBezierVectorKey*>(controller.FetchKey(i));
+            bezier->inTangent = turned(bezier->inTangent);
+            bezier->outTangent = turned(bezier->outTangent);
+        }
+    }
+    controller.InsertKey(keyAt(0)); // tells the controller of the change
+}
 
 void AlignAnimation(QXAnimation& animation)
 {
     const RQX3dEntity* root = animation.FindRootEntity();
-    const QXObjectAnimation* rootAnimation = root ? animation.FindAnimationForEntity(root) : nullptr;
-    QXAnimController* rotation = rootAnimation ? rootAnimation->FetchRotationController() : nullptr;
-    if (!rotation || rotation->GetKeyCount() == 0)
+    QXObjectAnimation* rootAnimation = root ? animation.FindAnimationForEntity(root) : nullptr;
+    if (!rootAnimation)
+        return;
+    QXAnimController* position = rootAnimation->FetchPositionController();
+    if (KeyCount(position) > 1 && KeyCount(rootAnimation->FetchRotationController()) < 2)
+        HoldRotation(*rootAnimation);
+    QXAnimController* rotation = rootAnimation->FetchRotationController();
+    if (KeyCount(rotation) == 0)
         return;
 
     // The keys of all rotation controllers begin like this one.
     const auto keyAt = [rotation](int i) { return static_cast<QXQuatKey*>(rotation->FetchKey(i)); };
-    JxMat4 first;
-    keyAt(0)->value.ToMatrix(first);
-    const float x = first.m[0][2];
-    const float z = first.m[2][2];
-    const float length = std::sqrt(x * x + z * z);
-    if (!(length > 0.0f))
-        return;
-    const float angle = std::acos(std::clamp(z / length, -1.0f, 1.0f));
+    const JxQuat first = keyAt(0)->value;
+    const float heading = 2.0f * std::atan2(first.y, first.w);
     constexpr float QuarterTurn = std::numbers::pi_v<float> / 2.0f;
-    const JxQuat turn = JxQuat::FromAxisAngle({0.0f, 1.0f, 0.0f}, angle - QuarterTurn);
+    const JxQuat turn = JxQuat::FromAxisAngle({0.0f, 1.0f, 0.0f}, -heading - QuarterTurn);
     for (int i = 0; i < rotation->GetKeyCount(); i++) {
         JxQuat& value = keyAt(i)->value;
         value.MultiplyBy(turn);
         value.Normalize();
     }
     rotation->InsertKey(keyAt(0)); // tells the controller of the change
+    if (KeyCount(position) > 1)
+        TurnPositions(*position, turn);
 }

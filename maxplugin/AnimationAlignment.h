@@ -2,7 +2,6 @@
 
 class QXAnimation;
 
-/// Turns all rotations of the animation's root about the vertical axis, by the angle between the z axis and
-/// the way that the root faces first, less a quarter turn. Does nothing when the root has no rotation keys or
-/// faces up or down.
+/// Turns the animation's root and its way about the vertical axis, so that all animations begin with the same
+/// heading, a quarter turn from that of a root without rotation. Does nothing when the root rests.
 void AlignAnimation(QXAnimation& animation);
