@@ -137,7 +137,8 @@ public:
     /// The same for what a light or a camera aims at.
     void PlaceTarget(Node& node, RQX3dEntity& entity);
     /// Targets come with their light or camera, which may be before their parents and behind their children.
-    /// Once all nodes are converted, this attaches the ones to the others.
+    /// Once all nodes are converted, this attaches the ones to the others. Those that stand for a thing with
+    /// an entity of its own go with it.
     void AttachTargets();
     /// What was made for the node; null when there is nothing.
     RQX3dEntity* FindNodeEntity(const Node* node) const;
@@ -259,6 +260,13 @@ public:
     std::unique_ptr<GeFileLog> exportLog;
     bool onlySelected = false;
 
+    /// What a light or a camera looks at, with the node for which it was made.
+    struct AimTarget
+    {
+        RQX3dEntity* entity;
+        const Node* node;
+    };
+
     /// What an export measures, and what it has made so far.
     struct RunningExport
     {
@@ -271,7 +279,7 @@ public:
         int nodesDone = 0; ///< nodes converted so far
         int indentDepth = 0;
         JxArray<QXGroup*> groupStack; ///< groups around the node that is converted, the innermost last
-        JxHashMap<const Node*, RQX3dEntity*> aimTargets; ///< of lights and cameras
+        JxArray<AimTarget> aimTargets; ///< of lights and cameras; several may be for one node
         SceneMaterialTable sceneMaterials;
         /// Meshes made so far, so that instances share theirs.
         std::map<InstanceRecord, QXMesh*> instances;

@@ -38,6 +38,13 @@ bool IsController(const Node& node, ClassId classId)
 {
     return node.transform != nullptr && node.transform->Class() == classId;
 }
+
+/// Whether the node is there for nothing but cameras and lights to look at.
+bool IsTargetObject(const Node& node)
+{
+    const HostObject* object = node.Evaluate(0).object;
+    return object != nullptr && object->Class() == TargetObjectClass;
+}
 } // namespace
 
 bool Max2Zko::IsBiped(const Node& node)
@@ -108,7 +115,7 @@ bool Max2Zko::ConvertNode(Node& node)
 void Max2Zko::ConvertGeometryNode(Node& node)
 {
     const HostObject* object = node.Evaluate(0).object;
-    if (object == nullptr || object->Class() == TargetObjectClass)
+    if (object == nullptr || IsTargetObject(node))
         return; // targets are made with their camera or light
 
     const char* name = node.name.c_str();
@@ -215,7 +222,7 @@ void Max2Zko::PlaceEntity(Node& node, RQX3dEntity& entity)
 void Max2Zko::PlaceTarget(Node& node, RQX3dEntity& entity)
 {
     PlaceEntity(node, entity);
-    running.aimTargets.Insert(&node, &entity);
+    running.aimTargets.PushBack({&entity, &node});
 }
 
 void Max2Zko::AttachTargets()
@@ -228,10 +235,16 @@ void Max2Zko::AttachTargets()
         if (QXObjectAnimation* animation = entity->AnimationAt(0))
             ConvertTransform(*node, *animation);
     };
-    for (const auto& target : running.aimTargets) {
-        attach(target.key, target.value, FindNodeEntity(target.key->Parent()));
-        for (int i = 0; i < target.key->ChildCount(); ++i)
-            attach(target.key->Child(i), FindNodeEntity(target.key->Child(i)), target.value);
+    for (const auto& [target, node] : running.aimTargets) {
+        RQX3dEntity* own = FindNodeEntity(node);
+        if (own != nullptr && !IsTargetObject(*node) && !HasVanished(node->NodeMatrix(0))) {
+            target->AttachToParent(own, true);
+            exportContext->DeleteObject(target->AnimationAt(0));
+            continue;
+        }
+        attach(node, target, FindNodeEntity(node->Parent()));
+        for (int i = 0; i < node->ChildCount(); ++i)
+            attach(node->Child(i), FindNodeEntity(node->Child(i)), own);
     }
 }
 
@@ -244,8 +257,12 @@ RQX3dEntity* Max2Zko::FindNodeEntity(const Node* node) const
         return camera;
     if (RQX3dEntity* light = exportContext->FindLight(key))
         return light;
-    RQX3dEntity* const* target = running.aimTargets.FindValue(node);
-    return target != nullptr ? *target : nullptr;
+    // Target objects have no other entities than those of the cameras and lights that look at them.
+    RQX3dEntity* found = nullptr;
+    for (const AimTarget& target : running.aimTargets)
+        if (target.node == node && IsTargetObject(*node))
+            found = target.entity;
+    return found;
 }
 
 JxMat4 Max2Zko::ToEngineMatrix(const Matrix3& matrix)

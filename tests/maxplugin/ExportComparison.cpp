@@ -143,6 +143,7 @@ std::string ExportComparison::Compare(std::uint32_t seed, SceneKinds& kinds)
         const auto found = entities.find(node.name);
         if (found != entities.end() && !entities.contains(node.name + "_SM1"))
             differences[&node] = CompareSurfaces(node, random.options, *found->second);
+        differences[&node] += CompareParents(node);
     });
     const Interval range = scene->animationRange;
     // As it was loaded. A character stands where its animation begins.
@@ -324,6 +325,30 @@ bool ExportComparison::HasExactNormals(const Node& node) const
     const bool isPainted = object && object->mesh.Map(MapChannelNumber::VertexColor);
     return SamplingStep() == 0 && !isPainted && !HasBones(node) &&
            !(random.options.ExportBlendShapes && HasModifier(node, MorpherClass));
+}
+
+RQX3dEntity* ExportComparison::FindEntity(const std::string& name) const
+{
+    const auto found = entities.find(name);
+    return found != entities.end() ? found->second : nullptr;
+}
+
+std::string ExportComparison::CompareParents(const Node& node) const
+{
+    const auto compare = [this](const std::string& name, const Node& parent) -> std::string {
+        const RQX3dEntity* entity = FindEntity(name);
+        if (!entity || entity->ClassId() == QXClassIds::Place) // places hang on nothing
+            return {};
+        const RQX3dEntity* above = entity->GetParentEntity();
+        if (above == FindEntity(parent.name) || (above && above->ClassId() == QXClassIds::Character))
+            return {};
+        return name + " hangs on " + (above ? above->GetName() : "nothing") + "\n";
+    };
+    std::string difference = compare(node.name, *node.Parent());
+    // The engine has a target for each camera and light, which what they look at carries.
+    if (const Node* seen = node.target)
+        difference += compare(node.name + "_Target", FindEntity(seen->name) ? *seen : *seen->Parent());
+    return difference;
 }
 
 std::string ExportComparison::CompareNode(const Node& node, int frame) const

@@ -43,6 +43,10 @@ private:
     /// How far the engine may be off where it only has samples of what the host shows.
     float Tolerance(const Node& node, int frame, const Corners& host) const;
     bool HasExactNormals(const Node& node) const;
+    /// Null when the file has none of that name.
+    RQX3dEntity* FindEntity(const std::string& name) const;
+    /// Whether the node's entity, and the target that it looks at, hang on what they hang on in the host.
+    std::string CompareParents(const Node& node) const;
     std::string CompareNode(const Node& node, int frame) const;
 
     RandomScene random;

@@ -270,17 +270,24 @@ void SceneMaker::AddNode(Dice from)
         body = node;
 }
 
-/// Some cameras and lights look at a target, which hangs on something else.
+/// Some cameras and lights look at a target, which hangs on something else. Others look at that thing, or at
+/// its own target.
 void SceneMaker::Aim(Node& node, Dice from)
 {
     if (!May(from, "targets", 0.4f))
         return;
-    node.target =
-        scene().AddNode(node.name + ".Target",
-                        scene().Make<ParametricObject>(GeometrySuperClass, TargetObjectClass, "Target"),
-                        ChooseParent(from.Fork()));
-    Stand(*node.target, from.Fork());
-    LookAtTarget(scene(), &node, from.Point(10));
+    Node* const seen = ChooseParent(from.Fork());
+    Dice place = from.Fork();
+    const Point3 eye = from.Point(10);
+    if (seen && May(from, "things that are looked at", 0.4f)) {
+        node.target = seen->target ? seen->target : seen;
+    } else {
+        node.target = scene().AddNode(
+            node.name + ".Target",
+            scene().Make<ParametricObject>(GeometrySuperClass, TargetObjectClass, "Target"), seen);
+        Stand(*node.target, place);
+    }
+    LookAtTarget(scene(), &node, eye);
 }
 
 Course SceneMaker::MakeCourse(Dice& from)
