@@ -369,6 +369,7 @@ void Max2Zko::ConvertMesh(Node& node, RQX3dEntity& entity)
         ConvertBlendShapes(node, source->mesh, description);
 
     description.BuildVertices(true);
+    description.blendShapes.Free(); // large, and built now
     if (ObjectOffsetMatrix(node).Determinant() < 0.0f) {
         // The mirrored points turn the faces round.
         for (GeFace& face : description.builtFaces)
