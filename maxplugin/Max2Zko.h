@@ -232,6 +232,9 @@ public:
     void ConvertDeformation(Node& node);
     bool ConvertSkin(Node& node, RQX3dEntity& entity);
     bool ConvertPhysiqueToSkin(Node& node, RQX3dEntity& entity);
+    /// Drops the new skin, and answers false, when the file lacks bones that move it: they would hold their
+    /// vertices fast.
+    bool KeepSkin(const Node& node, RQX3dEntity& entity, const std::vector<Node*>& bones);
     /// Bones alone move a skin in the file, and they come after all modifiers there.
     void ReportLostModifiers(const Node& node, const FoundModifier& bones);
     /// Switches off the Morphers without which meshes and morph animations are taken: the one whose shapes

@@ -66,7 +66,31 @@ void SetInfluence(QXSkinVertexData& vertex, int influence, int bone, float weigh
     vertex.StoreWeight(influence, weight);
 }
 
+/// One that moves vertices, but isn't in the file; null when there is none.
+const Node* FindLostBone(QXSkin& skin, const std::vector<Node*>& bones)
+{
+    for (int i = 0; i < skin.CountVertices(); ++i) {
+        const QXSkinVertexData& vertex = *skin.FetchVertexRecord(i);
+        for (int k = 0; k < vertex.CountInfluences(); ++k) {
+            const int bone = vertex.FetchBone(k);
+            if (vertex.FetchWeight(k) != 0.0f && skin.FetchBoneRecord(bone)->FetchBoneEntity() == nullptr)
+                return bones[static_cast<std::size_t>(bone)];
+        }
+    }
+    return nullptr;
+}
+
 } // namespace
+
+bool Max2Zko::KeepSkin(const Node& node, RQX3dEntity& entity, const std::vector<Node*>& bones)
+{
+    const Node* const lost = FindLostBone(*entity.GetSkinData(), bones);
+    if (lost == nullptr)
+        return true;
+    ReportLeftOut(("bone " + lost->name + ", which moves").c_str(), node.name);
+    // Other animations of a character play on its skin, too.
+    return options.PlaysInTurn() || !entity.DropSkin();
+}
 
 void Max2Zko::ReportLostModifiers(const Node& node, const FoundModifier& bones)
 {
@@ -95,9 +119,12 @@ bool Max2Zko::ConvertSkin(Node& node, RQX3dEntity& entity)
     Report(ReportLevel::Steps, "%s : Saving Skin Data\r\n", node.name.c_str());
 
     QXSkin& skin = MakeRestingSkin(entity, *mesh);
+    std::vector<Node*> bones;
     skin.ResizeBones(source->BoneCount());
-    for (int i = 0; i < source->BoneCount(); ++i)
-        BindBone(*skin.FetchBoneRecord(i), FindNodeEntity(source->BoneNode(i)));
+    for (int i = 0; i < source->BoneCount(); ++i) {
+        bones.push_back(source->BoneNode(i));
+        BindBone(*skin.FetchBoneRecord(i), FindNodeEntity(bones.back()));
+    }
     Matrix3 bindMatrix = node.NodeMatrix(0);
     source->InitialMatrix(&node, bindMatrix);
     skin.StoreObjectBindMatrix(ToEngineMatrix(bindMatrix));
@@ -118,6 +145,8 @@ bool Max2Zko::ConvertSkin(Node& node, RQX3dEntity& entity)
             SetInfluence(vertex, k, bone, binding->BoneWeight(hostVertex, k));
         }
     }
+    if (!KeepSkin(node, entity, bones))
+        return false;
     ReportLostModifiers(node, modifier);
     return true;
 }
@@ -215,6 +244,8 @@ bool Max2Zko::ConvertPhysiqueToSkin(Node& node, RQX3dEntity& entity)
     for (int i = 0; i < skin.CountBones(); ++i)
         BindBone(*skin.FetchBoneRecord(i), FindNodeEntity(physique.Bones()[static_cast<std::size_t>(i)]));
     skin.StoreObjectBindMatrix(ToEngineMatrix(node.NodeMatrix(0)));
+    if (!KeepSkin(node, entity, physique.Bones()))
+        return false;
     ReportLostModifiers(node, modifier);
     return true;
 }

@@ -134,6 +134,17 @@ TEST_F(CharacterExport, TakesInTheWholeScene)
     ExpectSamePlaces(0, 1);
 }
 
+TEST_F(CharacterExport, BodiesKeepTheirSkinForOtherAnimationsWhenBonesAreMissing)
+{
+    SelectBody();
+    scene->FindNode("Leg")->selected = true;
+    scene->FindNode("Bip01 Calf")->selected = false;
+    exporter->options.reportLevel = ReportLevel::Steps;
+    Export(true);
+    EXPECT_NE(Find("Leg", QXClassIds::BodyPart)->GetSkinData(), nullptr);
+    EXPECT_NE(exporter->ReportText().find("Left out: bone Bip01 Calf, which moves Leg"), std::string::npos);
+}
+
 TEST_F(CharacterExport, GroupsBecomePlacesWhenTheUserAsksForIt)
 {
     exporter->options.SetMode(ExportMode::Objects);

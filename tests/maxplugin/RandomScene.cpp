@@ -152,7 +152,6 @@ private:
     std::vector<Node*> nodes; ///< null for those that are left out
     Node* body = nullptr;     ///< what all others of a character hang on
     Material* layeredMaterial = nullptr;
-    std::set<Node*> bones; ///< those that move the vertices of others
 };
 
 void SceneMaker::ChooseOptions(Dice from)
@@ -201,11 +200,11 @@ void SceneMaker::ChooseOptions(Dice from)
 
 void SceneMaker::Select(Dice from)
 {
-    made.onlySelected = May(from, "selected nodes only", 0.2f) && !body;
+    made.onlySelected = May(from, "selected nodes only", 0.2f) && !made.options.exportAsCharacter;
     for (Node* node : nodes) {
         const bool isLeftOut = from.Chance(0.3f);
         if (node)
-            node->selected = !isLeftOut || bones.contains(node);
+            node->selected = !isLeftOut;
     }
 }
 
@@ -663,7 +662,6 @@ std::vector<Node*> SceneMaker::ChooseBones(const Node& bound, Dice& from)
             !IsCameraOrLight(*node)) // these have no scale in the engine
             chosen.push_back(node);
     }
-    bones.insert(chosen.begin(), chosen.end());
     return chosen;
 }
 
