@@ -44,10 +44,11 @@ void GeMeshDesc::AddChannelFace(int a, int b, int c, int channel)
     uvFaces[channel].PushBack({a, b, c});
 }
 
-void GeMeshDesc::AddMaterialChannel(QXMaterial* material)
+void GeMeshDesc::AddMaterialChannel(QXMaterial* material, bool multiplies)
 {
     channelMaterials.PushBack(material);
     channelDimensions.PushBack(0);
+    channelMultiplies.PushBack(multiplies);
 }
 
 bool GeMeshDesc::AddExtendedChannel(int dimension)
@@ -56,6 +57,7 @@ bool GeMeshDesc::AddExtendedChannel(int dimension)
         return false;
     channelMaterials.PushBack(nullptr);
     channelDimensions.PushBack(dimension);
+    channelMultiplies.PushBack(false);
     return true;
 }
 

@@ -89,7 +89,8 @@ public:
 
     /// Channel 1 and those behind it are described in their order: drawn with a material, or as plain numbers
     /// (false, and no channel, unless there are 1 to 4 of them for each vertex).
-    void AddMaterialChannel(QXMaterial* material);
+    /// One that multiplies darkens what lies below; all others cover it by their alpha.
+    void AddMaterialChannel(QXMaterial* material, bool multiplies = false);
     bool AddExtendedChannel(int dimension);
 
     // Blend shapes: their names, their weights at the start in the same order, and their targets.
@@ -137,6 +138,7 @@ public:
 
     JxArray<QXMaterial*> channelMaterials; ///< of channel 1 and those behind it; null for plain numbers
     JxArray<int> channelDimensions;        ///< 0 for channels with a material
+    JxArray<bool> channelMultiplies;
 
     JxArray<GeTextureLayers> layers; ///< until the mesh is cut into one for each of them
     /// The last channels of coordinates belong to the layers, one to each from the lowest, not to the mesh.
@@ -147,8 +149,6 @@ public:
     JxArray<float> blendShapeWeights;
 
     bool unlit;
-    /// Channels with materials multiply what lies below them in place of covering it by their alpha.
-    bool multiplyChannels = false;
 
     // Made by BuildVertices.
     JxArray<GeVertex> vertices;

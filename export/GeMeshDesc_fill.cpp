@@ -30,7 +30,7 @@ static void AddChannel(const GeMeshDesc& description, QXMesh& mesh, int index)
     int channel;
     if (QXMaterial* material = description.channelMaterials[index]) {
         channel = mesh.AddChannel(material, true);
-        const bool multiplies = description.multiplyChannels;
+        const bool multiplies = description.channelMultiplies[index];
         mesh.SetChannelSourceBlend(channel, multiplies ? QXBlendFactor::Zero : QXBlendFactor::SourceAlpha);
         mesh.SetChannelDestBlend(channel,
                                  multiplies ? QXBlendFactor::SourceColor : QXBlendFactor::InverseSourceAlpha);

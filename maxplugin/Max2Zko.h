@@ -46,6 +46,7 @@ struct ResolvedMaterial
     GeSourceKey key = 0;
     int mapChannel = 1;                   ///< of the host's, which places the image
     const BitmapTexture* image = nullptr; ///< with its tiling and crop; null where neither applies
+    bool isLight = false;                 ///< over others it darkens them, and hides nothing
 };
 
 /// The part of a shell material that the viewports show; null when there is none.

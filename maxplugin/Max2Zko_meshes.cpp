@@ -210,7 +210,7 @@ bool Max2Zko::MeshDescriber::AddMaterialChannel(const Mesh& mesh, const Resolved
     if (surface.material == nullptr)
         return false;
     surface.isFaceMapped = false; // that is said of what the faces themselves show
-    description.AddMaterialChannel(surface.material);
+    description.AddMaterialChannel(surface.material, material.isLight);
     for (int f = 0; f < mesh.FaceCount(); ++f)
         AddCoordinates(mesh, f, surface, channel);
     return true;

@@ -106,7 +106,7 @@ private:
     struct Channel
     {
         QXMaterial* material = nullptr;
-        bool isLayer = false;
+        bool isLight = false;
         PatchCoordinates coordinates;
     };
 
@@ -116,7 +116,7 @@ private:
     template <class SurfaceOf>
     PatchCoordinates ReadCoordinates(SurfaceOf surfaceOf) const;
     template <class SurfaceOf>
-    void AddChannel(GeSourceKey material, bool isLayer, SurfaceOf surfaceOf);
+    void AddChannel(const ResolvedMaterial& shown, SurfaceOf surfaceOf);
     void ReadMapChannels();
     void ReadLayers();
     void AddControlPoints(RQXPatchMesh& mesh) const;
@@ -158,9 +158,9 @@ void Max2Zko::PatchWriter::FillMesh(RQXPatchMesh& mesh) const
     AddPatches(mesh);
     if (ownCoordinates)
         AddCoordinates(mesh, *ownCoordinates, QXMesh::BaseChannel);
-    for (const auto& [material, isLayer, coordinates] : channels) {
+    for (const auto& [material, isLight, coordinates] : channels) {
         const int channel = mesh.AddChannel(material, false);
-        if (isLayer) {
+        if (material != nullptr && !isLight) {
             mesh.SetChannelSourceBlend(channel, QXBlendFactor::SourceAlpha);
             mesh.SetChannelDestBlend(channel, QXBlendFactor::InverseSourceAlpha);
         }
@@ -240,11 +240,11 @@ PatchCoordinates Max2Zko::PatchWriter::ReadCoordinates(SurfaceOf surfaceOf) cons
 }
 
 template <class SurfaceOf>
-void Max2Zko::PatchWriter::AddChannel(GeSourceKey material, bool isLayer, SurfaceOf surfaceOf)
+void Max2Zko::PatchWriter::AddChannel(const ResolvedMaterial& shown, SurfaceOf surfaceOf)
 {
     if (firstMap != nullptr)
         channels.push_back(
-            {exporter.exportContext->FindMaterial(material), isLayer, ReadCoordinates(surfaceOf)});
+            {exporter.exportContext->FindMaterial(shown.key), shown.isLight, ReadCoordinates(surfaceOf)});
 }
 
 /// The channel of the first patch's image goes to the vertices themselves, the others to channels of the
@@ -268,7 +268,7 @@ void Max2Zko::PatchWriter::ReadMapChannels()
     for (int channel = FirstMapChannel; channel <= LastMapChannel; ++channel) {
         const PatchMapChannel* const map = FindMapChannel(channel);
         if (map != nullptr && map != ownMap)
-            AddChannel(exporter.ResolveMaterial(node.material, firstId, channel).key, false,
+            AddChannel(exporter.ResolveMaterial(node.material, firstId, channel),
                        [&](int materialId) { return surfaceOf(materialId, channel); });
     }
 }
@@ -292,7 +292,7 @@ void Max2Zko::PatchWriter::ReadLayers()
             layers = std::move(found);
     }
     for (const ResolvedMaterial& layer : layers)
-        AddChannel(layer.key, true, [&](int) { return ReadSurface(layer, layer.mapChannel); });
+        AddChannel(layer, [&](int) { return ReadSurface(layer, layer.mapChannel); });
 }
 
 void Max2Zko::PatchWriter::AddCoordinates(RQXPatchMesh& mesh, const PatchCoordinates& coordinates,

@@ -31,7 +31,7 @@ ResolvedMaterial ShownBySlot(StandardMaterial& material, GeSourceKey key, int sl
 {
     const TextureMap* const map = material.Map(slot);
     return {&material, key, map != nullptr ? map->mapChannel : +MapChannelNumber::DefaultCoordinates,
-            ImageMap(material, slot)};
+            ImageMap(material, slot), slot == StandardMap::SelfIllumination};
 }
 } // namespace
 
@@ -127,7 +127,7 @@ ResolvedMaterial Max2Zko::ResolveStandardMaterial(StandardMaterial& material, in
     // The files of the shader lie as the coordinates say.
     if (channel > 0)
         return shader->lightmapOn && shader->lightmapChannel == channel
-                   ? ResolvedMaterial{&material, ~key, channel}
+                   ? ResolvedMaterial{&material, ~key, channel, nullptr, true}
                    : ResolvedMaterial{};
     // Materials that show the same image share what was made of the first one.
     Material* const* first =

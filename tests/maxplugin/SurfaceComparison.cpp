@@ -9,6 +9,7 @@
 #include "maxplugin/MeshCorners.h"
 #include "platform/host/HostClassIds.h"
 #include "platform/host/HostScene.h"
+#include "render/rasterizer/QXRenderStates.h"
 
 #include <algorithm>
 #include <array>
@@ -25,6 +26,7 @@ struct Layer
 {
     std::string image;
     std::vector<Numbers> corners;
+    bool isLight = false; ///< darkens what is below, where others lie over it
 };
 
 /// The lowest layer first; numbers without image and colours stand at the end.
@@ -54,10 +56,16 @@ bool HasLayers(const Material* material, const ExportOptions& options)
             (material->Class() == ShellMaterialClass && options.shellMaterialExportBoth));
 }
 
+struct ShownImage
+{
+    const BitmapTexture* map = nullptr;
+    bool isLight = false;
+};
+
 struct ShownImages
 {
-    const BitmapTexture* own = nullptr;
-    std::map<int, const BitmapTexture*> above{}; ///< by their map channels
+    ShownImage own{};
+    std::map<int, ShownImage> above{}; ///< by their map channels
 };
 
 ShownImages ImagesOf(const Material* material, int id, const ExportOptions& options)
@@ -67,16 +75,16 @@ ShownImages ImagesOf(const Material* material, int id, const ExportOptions& opti
     for (const int slot : {StandardMap::Diffuse, StandardMap::SelfIllumination}) {
         if (part == nullptr || !part->IsMapOn(slot))
             continue;
-        const BitmapTexture* const image = ImageMap(*part, slot);
-        if (images.own == nullptr)
+        const ShownImage image{ImageMap(*part, slot), slot == StandardMap::SelfIllumination};
+        if (images.own.map == nullptr)
             images.own = image;
         else
-            images.above.emplace(image->mapChannel, image);
+            images.above.emplace(image.map->mapChannel, image);
     }
     for (int i = 1; HasLayers(material, options) && i < material->SubMaterialCount(); ++i) {
-        const ShownImages layer = ImagesOf(material->SubMaterial(i), id, options);
-        if (layer.own != nullptr && layer.own->mapChannel > 1)
-            images.above.emplace(layer.own->mapChannel, layer.own);
+        const ShownImage layer = ImagesOf(material->SubMaterial(i), id, options).own;
+        if (layer.map != nullptr && layer.map->mapChannel > 1)
+            images.above.emplace(layer.map->mapChannel, layer);
     }
     return images;
 }
@@ -109,11 +117,13 @@ Surface FaceInHost(const Node& node, const Mesh& mesh, int face, const ExportOpt
         add(NameOf(image), [&](int corner) { return PlaceIn(image, CornerValue(map, face, corner)); });
     };
     const ShownImages images = ImagesOf(node.material, id, options);
-    if (images.own != nullptr)
-        addImage(*images.own);
+    if (images.own.map != nullptr)
+        addImage(*images.own.map);
     for (const auto& [channel, image] : images.above) {
-        if (!mesh.Map(channel)->vertices.empty())
-            addImage(*image);
+        if (mesh.Map(channel)->vertices.empty())
+            continue;
+        addImage(*image.map);
+        surface.back().isLight = image.isLight;
     }
     for (int channel = 2; channel < mesh.ChannelCount() && !options.forceAllUVs; ++channel) {
         if (node.UserProperty("MapChannel:" + std::to_string(channel)) != nullptr)
@@ -151,15 +161,25 @@ Surface PatchInHost(const Node& node, const PatchMesh& patches, std::size_t inde
             layer.corners.push_back(PlaceIn(image, map.vertices[static_cast<std::size_t>(corner)]));
     };
     const ShownImages images = ImagesOf(node.material, patches.patches[index].materialId, options);
-    const PatchMapChannel* own = patches.Map(images.own != nullptr ? images.own->mapChannel : 1);
+    const PatchMapChannel* own = patches.Map(images.own.map != nullptr ? images.own.map->mapChannel : 1);
     own = own != nullptr ? own : first;
-    if (images.own != nullptr && own != nullptr)
-        add(*images.own, *own);
+    if (images.own.map != nullptr && own != nullptr)
+        add(*images.own.map, *own);
     for (const auto& [channel, image] : images.above) {
-        if (const PatchMapChannel* map = patches.Map(channel); map != nullptr && map != own)
-            add(*image, *map);
+        const PatchMapChannel* const map = patches.Map(channel);
+        if (map == nullptr || map == own)
+            continue;
+        add(*image.map, *map);
+        surface.back().isLight = image.isLight;
     }
     return surface;
+}
+
+/// Zero takes the colours of the material away, so what is below gives all of the light.
+bool IsLight(const QXMesh& mesh, int channel)
+{
+    return channel != QXMesh::BaseChannel && mesh.GetChannelSourceBlend(channel) == QXBlendFactor::Zero &&
+           mesh.GetChannelDestBlend(channel) == QXBlendFactor::SourceColor;
 }
 
 std::string NameOf(const QXMaterial* material)
@@ -182,6 +202,7 @@ Surface FaceInEngine(const QXMesh& mesh, int face, const ExportOptions& options)
         if (image.empty() || (isData && options.forceAllUVs))
             continue;
         Layer& layer = (isData ? numbers : surface).emplace_back(image);
+        layer.isLight = !isData && IsLight(mesh, channel);
         for (const int vertex : vertices) {
             Numbers& corner = layer.corners.emplace_back();
             if (isData)
@@ -214,6 +235,7 @@ Surface PatchInEngine(const RQXPatchMesh& mesh, int patch)
         QXTexturePatch corners;
         mesh.GetTexturePatch(patch, corners, channel);
         Layer& layer = surface.emplace_back(image);
+        layer.isLight = IsLight(mesh, channel);
         for (const std::uint16_t vertex : corners.vertices) {
             Numbers& corner = layer.corners.emplace_back();
             mesh.GetTextureVertex(vertex, corner[0], corner[1], channel);
@@ -229,15 +251,16 @@ bool IsSame(const Layer& host, const Layer& engine)
         return std::equal(a.begin(), a.end(), b.begin(),
                           [&](float x, float y) { return std::abs(x - y) <= tolerance * (1 + std::abs(x)); });
     };
-    return host.image == engine.image && std::equal(host.corners.begin(), host.corners.end(),
-                                                    engine.corners.begin(), engine.corners.end(), isNear);
+    return host.image == engine.image && host.isLight == engine.isLight &&
+           std::equal(host.corners.begin(), host.corners.end(), engine.corners.begin(), engine.corners.end(),
+                      isNear);
 }
 
 std::string ToText(const Surface& surface)
 {
     std::string text;
     for (const Layer& layer : surface) {
-        text += " " + (layer.image.empty() ? "nothing" : layer.image) + " (";
+        text += (layer.isLight ? " light " : " ") + (layer.image.empty() ? "nothing" : layer.image) + " (";
         for (const Numbers& corner : layer.corners)
             text += std::to_string(corner[0]) + " " + std::to_string(corner[1]) + ", ";
         text += ")";
