@@ -189,6 +189,10 @@ public:
     QXMaterial* ConvertMaterial(Material& material);
     /// With channel 0 what the face itself shows, with a map channel what that one lays over it.
     ResolvedMaterial ResolveMaterial(Material* material, int faceMaterialId, int channel) const;
+    /// What the map channel lays over a whole mesh, whose faces have these material ids, the first face's
+    /// first.
+    ResolvedMaterial ResolveChannel(Material* material, const std::vector<int>& materialIds,
+                                    int channel) const;
     /// What lies over the face's own material where meshes are cut by layered materials, the lowest first.
     std::vector<ResolvedMaterial> ResolveLayers(Material* material, int faceMaterialId) const;
     /// The texture in one of the material's slots, and how strong it is; null when it holds no bitmap.

@@ -96,6 +96,7 @@ private:
     GeMeshDesc& description;
     Matrix3 offset;
     std::map<int, FaceSurfaces> surfaces; ///< by material id
+    std::vector<int> materialIds;         ///< in the order of their first faces
 };
 
 void Max2Zko::MeshDescriber::AddPoints(const Mesh& mesh)
@@ -121,6 +122,7 @@ const Max2Zko::MeshDescriber::FaceSurfaces& Max2Zko::MeshDescriber::SurfacesOf(c
     FaceSurfaces& found = entry->second;
     if (!isNew)
         return found;
+    materialIds.push_back(materialId);
     found.own = ReadSurface(mesh, exporter.ResolveMaterial(node.material, materialId, 0));
     GeTextureLayers layers;
     layers.base = found.own.material;
@@ -174,8 +176,7 @@ void Max2Zko::MeshDescriber::AddFurtherChannels(const Mesh& mesh)
         const MapChannel* map = mesh.Map(channel);
         if (map == nullptr || map->vertices.empty())
             continue;
-        const ResolvedMaterial material =
-            exporter.ResolveMaterial(node.material, mesh.faces.front().materialId, channel);
+        const ResolvedMaterial material = exporter.ResolveChannel(node.material, materialIds, channel);
         const std::string* property = node.UserProperty("MapChannel:" + std::to_string(channel));
         const bool isNamed = property != nullptr && !property->empty() && *property != "-none-";
         if (!isNamed && HasOtherImages(channel, material))
@@ -197,8 +198,8 @@ bool Max2Zko::MeshDescriber::HasOtherImages(int channel, const ResolvedMaterial&
         const QXMaterial* const made = exporter.exportContext->FindMaterial(material.key);
         return made != nullptr ? made->GetTexture() : nullptr;
     };
-    return std::any_of(surfaces.begin(), surfaces.end(), [&](const auto& faces) {
-        const QXTexture* const image = imageOf(exporter.ResolveMaterial(node.material, faces.first, channel));
+    return std::any_of(materialIds.begin(), materialIds.end(), [&](int materialId) {
+        const QXTexture* const image = imageOf(exporter.ResolveMaterial(node.material, materialId, channel));
         return image != nullptr && image != imageOf(drawn);
     });
 }

@@ -257,19 +257,23 @@ void Max2Zko::PatchWriter::ReadMapChannels()
     }
     if (firstMap == nullptr)
         return;
-    const auto surfaceOf = [&](int materialId, int channel) {
-        const ResolvedMaterial shown = exporter.ResolveMaterial(node.material, materialId, channel);
-        return ReadSurface(shown, channel > 0 ? channel : shown.mapChannel);
+    const auto ownSurface = [&](int materialId) {
+        const ResolvedMaterial shown = exporter.ResolveMaterial(node.material, materialId, 0);
+        return ReadSurface(shown, shown.mapChannel);
     };
-    ownCoordinates = ReadCoordinates([&](int materialId) { return surfaceOf(materialId, 0); });
+    ownCoordinates = ReadCoordinates(ownSurface);
 
-    const int firstId = source.patches.front().materialId;
-    const PatchMapChannel* const ownMap = surfaceOf(firstId, 0).coordinates;
+    std::vector<int> materialIds;
+    for (const Patch& patch : source.patches) {
+        if (std::ranges::find(materialIds, patch.materialId) == materialIds.end())
+            materialIds.push_back(patch.materialId);
+    }
+    const PatchMapChannel* const ownMap = ownSurface(materialIds.front()).coordinates;
     for (int channel = FirstMapChannel; channel <= LastMapChannel; ++channel) {
         const PatchMapChannel* const map = FindMapChannel(channel);
-        if (map != nullptr && map != ownMap)
-            AddChannel(exporter.ResolveMaterial(node.material, firstId, channel),
-                       [&](int materialId) { return surfaceOf(materialId, channel); });
+        const ResolvedMaterial drawn = exporter.ResolveChannel(node.material, materialIds, channel);
+        if (map != nullptr && (map != ownMap || drawn.isLight))
+            AddChannel(drawn, [&](int) { return ReadSurface(drawn, channel); });
     }
 }
 

@@ -93,6 +93,21 @@ ResolvedMaterial Max2Zko::ResolveMaterial(Material* material, int faceMaterialId
     return isShownAlready ? ResolvedMaterial{} : found;
 }
 
+ResolvedMaterial Max2Zko::ResolveChannel(Material* material, const std::vector<int>& materialIds,
+                                         int channel) const
+{
+    const ResolvedMaterial own = ResolveMaterial(material, materialIds.front(), 0);
+    const ResolvedMaterial drawn = ResolveMaterial(material, materialIds.front(), channel);
+    if (drawn.material != nullptr || !own.isLight || own.mapChannel != channel)
+        return drawn;
+    // The first face shows nothing but its light, which others may have over their images.
+    for (const int id : materialIds) {
+        if (const ResolvedMaterial light = ResolveMaterial(material, id, channel); light.isLight)
+            return light;
+    }
+    return {};
+}
+
 std::vector<ResolvedMaterial> Max2Zko::ResolveLayers(Material* material, int faceMaterialId) const
 {
     std::vector<ResolvedMaterial> layers;

@@ -6,8 +6,12 @@ Material* RandomSurfaces::MakeMaterial(Dice from)
 {
     const float kind = from.Between(0, 1);
     Dice parts = from.Fork();
-    if (kind < 0.3f && kinds.Allow("materials of several parts"))
-        return MakeGroup(MultiMaterialClass, parts.Fork());
+    if (kind < 0.3f && kinds.Allow("materials of several parts")) {
+        Material* group = MakeGroup(MultiMaterialClass, parts.Fork());
+        if (May(parts, "light on several parts", 0.4f))
+            Light(*group, parts.Fork());
+        return group;
+    }
     if (kind < 0.4f && kinds.Allow("layered materials"))
         return MakeGroup(CompositeMaterialClass, parts.Fork());
     if (kind < 0.6f && kinds.Allow("shell materials")) {
@@ -32,7 +36,19 @@ Material* RandomSurfaces::MakeGroup(ClassId classId, Dice from)
     return group;
 }
 
-/// Only what has one material for all its faces can have light on them: files have no place for more.
+void RandomSurfaces::Light(const Material& group, Dice from)
+{
+    BitmapTexture* light = MakeImage(from.Fork(), from.Number(2, ImageChannels));
+    for (Material* part : group.subMaterials) {
+        TextureMap* const image = part->Map(StandardMap::Diffuse);
+        if (image != nullptr && image->mapChannel == light->mapChannel)
+            image->mapChannel = 1;
+        part->SetMap(StandardMap::SelfIllumination, light);
+    }
+}
+
+/// Only what has one material for all its faces can have light of its own on them: files have no place for
+/// more.
 StandardMaterial* RandomSurfaces::MakeStandard(Dice from, bool mayHaveLight)
 {
     auto* material = scene.Make<StandardMaterial>("Material " + std::to_string(++materialCount));

@@ -20,6 +20,8 @@ private:
     bool May(Dice& from, const char* kind, float chance) { return from.Chance(chance) && kinds.Allow(kind); }
     StandardMaterial* MakeStandard(Dice from, bool mayHaveLight);
     Material* MakeGroup(ClassId classId, Dice from);
+    /// Gives all parts the same light, of which files have one for each mesh.
+    void Light(const Material& group, Dice from);
     BitmapTexture* MakeImage(Dice from, int mapChannel);
 
     Scene& scene;

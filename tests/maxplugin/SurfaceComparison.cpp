@@ -15,6 +15,7 @@
 #include <array>
 #include <cmath>
 #include <map>
+#include <set>
 #include <vector>
 
 namespace {
@@ -89,6 +90,19 @@ ShownImages ImagesOf(const Material* material, int id, const ExportOptions& opti
     return images;
 }
 
+/// The light of each face lies on the whole mesh.
+ShownImages ImagesOf(const Node& node, int id, const std::set<int>& allIds, const ExportOptions& options)
+{
+    ShownImages images = ImagesOf(node.material, id, options);
+    for (const int other : allIds) {
+        for (const auto& [channel, image] : ImagesOf(node.material, other, options).above) {
+            if (image.isLight)
+                images.above.emplace(channel, image);
+        }
+    }
+    return images;
+}
+
 Numbers PlaceIn(const BitmapTexture& image, const Point3& value)
 {
     TextureCoordinates place{value.x, value.y};
@@ -101,7 +115,8 @@ std::string NameOf(const BitmapTexture& image)
     return image.file.name.substr(0, image.file.name.rfind('.'));
 }
 
-Surface FaceInHost(const Node& node, const Mesh& mesh, int face, const ExportOptions& options)
+Surface FaceInHost(const Node& node, const Mesh& mesh, int face, const std::set<int>& allIds,
+                   const ExportOptions& options)
 {
     const int id = mesh.faces[static_cast<std::size_t>(face)].materialId;
     const bool isMirrored = Max2Zko::ObjectOffsetMatrix(node).Determinant() < 0;
@@ -116,7 +131,7 @@ Surface FaceInHost(const Node& node, const Mesh& mesh, int face, const ExportOpt
         const MapChannel& map = *mesh.Map(image.mapChannel);
         add(NameOf(image), [&](int corner) { return PlaceIn(image, CornerValue(map, face, corner)); });
     };
-    const ShownImages images = ImagesOf(node.material, id, options);
+    const ShownImages images = ImagesOf(node, id, allIds, options);
     if (images.own.map != nullptr)
         addImage(*images.own.map);
     for (const auto& [channel, image] : images.above) {
@@ -145,7 +160,7 @@ Surface FaceInHost(const Node& node, const Mesh& mesh, int face, const ExportOpt
 }
 
 Surface PatchInHost(const Node& node, const PatchMesh& patches, std::size_t index,
-                    const ExportOptions& options)
+                    const std::set<int>& allIds, const ExportOptions& options)
 {
     const PatchMapChannel* first = nullptr;
     for (int channel = MapChannelNumber::Highest; channel > 0; --channel)
@@ -160,14 +175,14 @@ Surface PatchInHost(const Node& node, const PatchMesh& patches, std::size_t inde
         for (const int corner : corners)
             layer.corners.push_back(PlaceIn(image, map.vertices[static_cast<std::size_t>(corner)]));
     };
-    const ShownImages images = ImagesOf(node.material, patches.patches[index].materialId, options);
+    const ShownImages images = ImagesOf(node, patches.patches[index].materialId, allIds, options);
     const PatchMapChannel* own = patches.Map(images.own.map != nullptr ? images.own.map->mapChannel : 1);
     own = own != nullptr ? own : first;
     if (images.own.map != nullptr && own != nullptr)
         add(*images.own.map, *own);
     for (const auto& [channel, image] : images.above) {
         const PatchMapChannel* const map = patches.Map(channel);
-        if (map == nullptr || map == own)
+        if (map == nullptr || (map == own && !image.isLight))
             continue;
         add(*image.map, *map);
         surface.back().isLight = image.isLight;
@@ -280,10 +295,16 @@ std::string CompareSurfaces(const Node& node, const ExportOptions& options, RQX3
     const Evaluated<TriObject> triangles = patches ? nullptr : Max2Zko::EvalTriObject(node, 0);
     const int count =
         patches ? static_cast<int>(patches->patchMesh.patches.size()) : triangles->mesh.FaceCount();
+    std::set<int> ids;
     for (int i = 0; i < count; ++i) {
-        const Surface host = patches
-                                 ? PatchInHost(node, patches->patchMesh, static_cast<std::size_t>(i), options)
-                                 : FaceInHost(node, triangles->mesh, i, options);
+        const auto index = static_cast<std::size_t>(i);
+        ids.insert(patches ? patches->patchMesh.patches[index].materialId
+                           : triangles->mesh.faces[index].materialId);
+    }
+    for (int i = 0; i < count; ++i) {
+        const Surface host =
+            patches ? PatchInHost(node, patches->patchMesh, static_cast<std::size_t>(i), ids, options)
+                    : FaceInHost(node, triangles->mesh, i, ids, options);
         const Surface engine = patches ? PatchInEngine(static_cast<const RQXPatchMesh&>(*mesh), i)
                                        : FaceInEngine(*mesh, i, options);
         if (!std::equal(host.begin(), host.end(), engine.begin(), engine.end(), IsSame))
