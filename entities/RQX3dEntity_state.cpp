@@ -91,7 +91,7 @@ std::unique_ptr<QXChunk> RQX3dEntity::SaveState(QXSceneFile* file, std::uint32_t
 
     std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), QXClassIds::Entity3d, file);
     if ((flags & Sections::Meshes) != 0 && ClassId() != QXClassIds::Curve &&
-        (activeMesh != nullptr || !meshes.IsEmpty())) {
+        (file == nullptr || activeMesh != nullptr || !meshes.IsEmpty())) {
         chunk->BeginSection(Sections::Meshes);
         chunk->PutObject(activeMesh);
         meshes.Save(*chunk);
