@@ -136,7 +136,8 @@ void RQX3dEntity::SavePlacement(QXChunk& chunk)
         entityFlags |= EntityFlags::HasParent;
     if (place != nullptr)
         entityFlags |= EntityFlags::HasOwningPlace;
-    if (priority != 0)
+    // A load takes the highest one for what is drawn first.
+    if (priority != 0 || (renderFlags & RenderFlags::DrawnFirst) != 0)
         entityFlags |= EntityFlags::HasPriority;
 
     chunk.BeginSection(Sections::Placement);
@@ -148,7 +149,7 @@ void RQX3dEntity::SavePlacement(QXChunk& chunk)
         chunk.PutObject(place);
     if (parent != nullptr)
         chunk.PutObject(parent);
-    if (priority != 0)
+    if ((entityFlags & EntityFlags::HasPriority) != 0)
         chunk.PutInt(priority);
 }
 
@@ -255,8 +256,6 @@ void RQX3dEntity::LoadPlacement(QXChunk& chunk)
     if (HasObjectFlags(QXObjectFlags::HiddenWithChildren))
         loaded |= RenderFlags::HiddenWithChildren;
     TakeRenderFlags(loaded);
-    if ((loaded & RenderFlags::DrawnFirst) != 0)
-        node.SetPriority(RenderNode::MaxPriority);
 
     if ((savedFlags & EntityFlags::HasOwningPlace) != 0)
         chunk.FetchObjectId(); // follows from the parent
@@ -264,8 +263,8 @@ void RQX3dEntity::LoadPlacement(QXChunk& chunk)
     if ((savedFlags & EntityFlags::HasParent) != 0)
         newParent = QXCastObject<RQX3dEntity>(chunk.FetchObject(GetContext()), QXClassIds::Entity3d);
     AttachToParent(newParent, true);
-    if ((savedFlags & EntityFlags::HasPriority) != 0)
-        node.SetPriority(chunk.FetchInt());
+    const int usualPriority = (loaded & RenderFlags::DrawnFirst) != 0 ? RenderNode::MaxPriority : 0;
+    node.SetPriority((savedFlags & EntityFlags::HasPriority) != 0 ? chunk.FetchInt() : usualPriority);
     SetWorldTransform(matrix, true);
 }
 
