@@ -151,6 +151,17 @@ TEST_F(Entity3dSkin, MeshesAreWholeAgainAfterAFile)
     EXPECT_EQ(position, (JxVec3{1.0f, 2.0f, 0.0f}));
 }
 
+TEST_F(Entity3dSkin, GoesWhenAFileBringsMeshesWithoutOne)
+{
+    constexpr std::uint32_t placement = 0x100000, meshes = 0x4000;
+    RQX3dEntity* const plain = CreateEntity();
+    QXSceneFile file(context);
+    EXPECT_EQ(entity->LoadState(plain->SaveState(nullptr, placement).get(), &file), 0);
+    EXPECT_NE(entity->GetSkinData(), nullptr);
+    EXPECT_EQ(entity->LoadState(plain->SaveState(nullptr, placement | meshes).get(), &file), 0);
+    EXPECT_EQ(entity->GetSkinData(), nullptr);
+}
+
 TEST_F(Entity3dSkin, ForgetsDeletedBonesAndFollowsCopies)
 {
     RQX3dEntity* copy = static_cast<RQX3dEntity*>(context->CopyObject(entity));
