@@ -265,7 +265,11 @@ void RQX3dEntity::LoadPlacement(QXChunk& chunk)
     RQX3dEntity* newParent = nullptr;
     if ((savedFlags & EntityFlags::HasParent) != 0)
         newParent = QXCastObject<RQX3dEntity>(chunk.FetchObject(GetContext()), QXClassIds::Entity3d);
-    AttachToParent(newParent, true);
+    if (!AttachToParent(newParent, true) && newParent != this) {
+        // It stands below this entity until its own state is loaded.
+        newParent->AttachToParent(nullptr, true);
+        AttachToParent(newParent, true);
+    }
     const int usualPriority = (loaded & RenderFlags::DrawnFirst) != 0 ? RenderNode::MaxPriority : 0;
     node.SetPriority((savedFlags & EntityFlags::HasPriority) != 0 ? chunk.FetchInt() : usualPriority);
     SetWorldTransform(matrix, true);

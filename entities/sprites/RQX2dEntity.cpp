@@ -498,8 +498,11 @@ void RQX2dEntity::LoadPlacement(QXChunk& chunk, bool hasFile)
         savedParent = QXCastObject<RQX2dEntity>(chunk.FetchObject(GetContext()), QXClassIds::Entity2d);
     if (IsRoot())
         return;
-    if (savedParent != nullptr && (savedParent->IsRoot() || IsSelfOrAncestorOf(savedParent)))
+    MarkBackLayer(IsBackLayer());
+    if (savedParent == this || (savedParent != nullptr && savedParent->IsRoot()))
         savedParent = nullptr;
+    if (IsSelfOrAncestorOf(savedParent))
+        savedParent->SetParent2D(nullptr); // it stands below this entity until its own state is loaded
     RQX2dEntity* const holder = GetHolder();
     if (holder != nullptr && holder == (savedParent != nullptr ? savedParent : GetRoot(IsBackLayer()))) {
         holder->SortChildren(); // it keeps its place among its equals

@@ -368,8 +368,9 @@ TEST_F(Entity2d, ComesBackFromItsChunk)
     entity->SetParent2D(nullptr);
     parent->SetParent2D(entity);
     EXPECT_EQ(entity->LoadState(chunk.get(), &file), 0);
-    EXPECT_EQ(entity->GetParent2D(), nullptr);
-    EXPECT_EQ(NamesBelow(manager->Get2dRoot(false)), "eps");
+    entity->AfterLoad();
+    EXPECT_EQ(entity->GetParent2D(), parent);
+    EXPECT_EQ(NamesBelow(manager->Get2dRoot(false)), "pse");
 
     RQX2dEntity* const root = manager->Get2dRoot(false);
     root->LoadState(chunk.get(), &file);
