@@ -101,6 +101,8 @@ public:
 
 protected:
     JxRect GetSourceRect() override;
+    void SaveKeyColorAndSlot(QXChunk& chunk, std::uint32_t saveFlags) const;
+    void SaveRenderOptions(QXChunk& chunk, const QXSceneFile* file) const;
 
 private:
     void TakeImageSize(bool withTextureWindow);
@@ -113,6 +115,7 @@ private:
     void WriteStates(QXRasterizerContext& target) const;
     void LoadSaveOptions(QXChunk& chunk);
     void LoadKeyColorAndSlot(QXChunk& chunk);
+    void LoadRenderOptions(QXChunk& chunk);
 
     QXRasterizerContext* rasterizerContext = nullptr; ///< the one that it was last drawn in; borrowed
     RasterizerIndex spriteIndex;

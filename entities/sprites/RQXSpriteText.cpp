@@ -21,6 +21,16 @@ struct Sections
     };
 };
 
+/// In the section for wide texts.
+struct TextFlags
+{
+    enum : std::uint32_t
+    {
+        HasWideText = 0x1,
+        HasNoText = 0x2, ///< not even an empty one, which shows its background
+    };
+};
+
 constexpr int OwnSize = 24;
 constexpr std::uint32_t AlignMask = 0xFFFF;
 /// Pixels along a side that a loaded text gets.
@@ -154,9 +164,12 @@ std::unique_ptr<QXChunk> RQXSpriteText::SaveState(QXSceneFile* file, std::uint32
     chunk->PutDword(textColor);
     chunk->PutDword(backgroundColor);
     if (file == nullptr) {
+        SaveKeyColorAndSlot(*chunk, saveFlags);
+        SaveRenderOptions(*chunk, file);
         chunk->BeginSection(Sections::WideTextAndAlign);
         chunk->PutDword(align);
-        chunk->PutInt(wideText.has_value());
+        chunk->PutDword((wideText.has_value() ? +TextFlags::HasWideText : 0) |
+                        (text.has_value() ? 0 : +TextFlags::HasNoText));
         const std::u16string letters = wideText.value_or(u"");
         chunk->PutInt(static_cast<std::int32_t>(letters.size()));
         for (const char16_t letter : letters)
@@ -188,11 +201,13 @@ QXResult RQXSpriteText::LoadState(QXChunk* chunk, QXSceneFile* file)
     }
     if (chunk->FindSection(Sections::WideTextAndAlign)) {
         align = chunk->FetchDword();
-        const bool hasWideText = chunk->FetchInt() != 0;
+        const std::uint32_t flags = chunk->FetchDword();
         std::u16string letters;
         for (int left = chunk->FetchCount(); left > 0; --left)
             letters.push_back(static_cast<char16_t>(chunk->FetchDword()));
-        wideText = hasWideText ? std::optional(std::move(letters)) : std::nullopt;
+        wideText = (flags & TextFlags::HasWideText) != 0 ? std::optional(std::move(letters)) : std::nullopt;
+        if ((flags & TextFlags::HasNoText) != 0)
+            text.reset();
     }
     RenderText();
     return chunk->LoadResult();

@@ -45,15 +45,7 @@ std::unique_ptr<QXChunk> RQXSprite::SaveState(QXSceneFile* file, std::uint32_t s
         chunk->BeginSection(Sections::PixelFormat);
         chunk->PutDword(StoredPixelFormat());
     }
-    if (file != nullptr || (saveFlags & Sections::KeyColor) != 0) {
-        chunk->BeginSection(Sections::KeyColor);
-        chunk->PutDword(KeyColor());
-        chunk->PutDword(IsKeyColorEnabled() ? KeyColorOn : 0);
-    }
-    if (file != nullptr || (saveFlags & Sections::CurrentSlot) != 0) {
-        chunk->BeginSection(Sections::CurrentSlot);
-        chunk->PutInt(CurrentSlot());
-    }
+    SaveKeyColorAndSlot(*chunk, file != nullptr ? ~0u : saveFlags);
     if (file != nullptr) {
         chunk->BeginSection(Sections::SaveOptions);
         chunk->PutInt(static_cast<std::int32_t>(SaveMode()));
@@ -63,14 +55,33 @@ std::unique_ptr<QXChunk> RQXSprite::SaveState(QXSceneFile* file, std::uint32_t s
         } else {
             chunk->PutBlock(0, nullptr);
         }
-        constexpr std::uint32_t switchesAndReserved = 0xF00F;
-        const auto words = std::bit_cast<std::array<std::uint32_t, 2>>(renderOptions);
-        if ((words[1] & switchesAndReserved) != 0) {
-            chunk->BeginSection(Sections::RenderOptions);
-            chunk->PutRawBytes(sizeof(words), words.data());
-        }
     }
+    SaveRenderOptions(*chunk, file);
     return QXEndState(std::move(chunk), ClassId() == QXClassIds::Sprite);
+}
+
+void RQXSprite::SaveKeyColorAndSlot(QXChunk& chunk, std::uint32_t saveFlags) const
+{
+    if ((saveFlags & Sections::KeyColor) != 0) {
+        chunk.BeginSection(Sections::KeyColor);
+        chunk.PutDword(KeyColor());
+        chunk.PutDword(IsKeyColorEnabled() ? KeyColorOn : 0);
+    }
+    if ((saveFlags & Sections::CurrentSlot) != 0) {
+        chunk.BeginSection(Sections::CurrentSlot);
+        chunk.PutInt(CurrentSlot());
+    }
+}
+
+/// Files leave out what has no effect. A state in memory takes back what others switch on later.
+void RQXSprite::SaveRenderOptions(QXChunk& chunk, const QXSceneFile* file) const
+{
+    constexpr std::uint32_t switchesAndReserved = 0xF00F;
+    const auto words = std::bit_cast<std::array<std::uint32_t, 2>>(renderOptions);
+    if (file != nullptr && (words[1] & switchesAndReserved) == 0)
+        return;
+    chunk.BeginSection(Sections::RenderOptions);
+    chunk.PutRawBytes(sizeof(words), words.data());
 }
 
 QXResult RQXSprite::LoadState(QXChunk* chunk, QXSceneFile* file)
@@ -82,8 +93,10 @@ QXResult RQXSprite::LoadState(QXChunk* chunk, QXSceneFile* file)
     if (chunk->FindSection(Sections::SharedPictures))
         twin = QXCastObject<RQXSprite>(chunk->FetchObject(GetContext()), QXClassIds::Sprite);
     if (file == nullptr || twin != nullptr) {
-        if (file == nullptr)
+        if (file == nullptr) {
             LoadKeyColorAndSlot(*chunk);
+            LoadRenderOptions(*chunk);
+        }
         if (twin != nullptr && twin != this)
             CopyImagePart(*twin);
     } else {
@@ -93,11 +106,8 @@ QXResult RQXSprite::LoadState(QXChunk* chunk, QXSceneFile* file)
             SetStoredPixelFormat(chunk->FetchDword());
         LoadFromChunk(*chunk, PictureTags);
         LoadKeyColorAndSlot(*chunk);
-        std::array<std::uint32_t, 2> words =
-            std::bit_cast<std::array<std::uint32_t, 2>>(QXSpriteRenderOptions());
-        if (chunk->FindSection(Sections::RenderOptions))
-            chunk->FetchRawBytes(sizeof(words), words.data());
-        renderOptions = std::bit_cast<QXSpriteRenderOptions>(words);
+        renderOptions = {};
+        LoadRenderOptions(*chunk);
         if (chunk->FindSection(Sections::SaveOptions))
             LoadSaveOptions(*chunk);
         ReleaseOldVideoMemory();
@@ -113,6 +123,15 @@ void RQXSprite::LoadKeyColorAndSlot(QXChunk& chunk)
     }
     if (chunk.FindSection(Sections::CurrentSlot))
         SelectSlot(chunk.FetchInt());
+}
+
+void RQXSprite::LoadRenderOptions(QXChunk& chunk)
+{
+    if (!chunk.FindSection(Sections::RenderOptions))
+        return;
+    std::array<std::uint32_t, 2> words;
+    chunk.FetchRawBytes(sizeof(words), words.data());
+    renderOptions = std::bit_cast<QXSpriteRenderOptions>(words);
 }
 
 void RQXSprite::LoadSaveOptions(QXChunk& chunk)
