@@ -94,12 +94,17 @@ QXResult RQXCurve::LoadState(QXChunk* chunk, QXSceneFile* file)
 /// Points that the state doesn't know were added later; they end with it when destroysOthers is set.
 void RQXCurve::LoadPoints(QXChunk& chunk, bool destroysOthers)
 {
+    const JxArray<QXObjectId>& named = chunk.FetchIdArray();
     QXObjectPtrArray loaded;
-    for (QXObject* object : chunk.FetchObjectArray(GetContext())) {
+    for (const QXObjectId id : named) {
+        QXObject* const object = GetContext() != nullptr ? GetContext()->GetObject(id) : nullptr;
         if (QXObjectDerivesFrom(object, QXClassIds::CurvePoint))
             loaded.AddIfAbsent(object);
     }
     if (chunk.IsDamaged())
+        return;
+    // They have all been replaced since, as a new export does it.
+    if (loaded.IsEmpty() && !named.IsEmpty())
         return;
     JxArray<QXObjectId> others;
     for (const QXObject* point : points) {

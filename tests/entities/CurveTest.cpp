@@ -302,6 +302,13 @@ TEST_F(Curve, ReturnsToAnEarlierState)
     });
     EXPECT_EQ(curve->LoadState(damaged.get(), nullptr), -22);
     EXPECT_EQ(curve->PointCount(), 4);
+
+    // A new export brings new points.
+    while (curve->PointCount() > 0)
+        context->DestroyObject(curve->PointAt(0));
+    AddSquare();
+    EXPECT_EQ(QXLoadObjectState(curve, state.get()), 0);
+    EXPECT_EQ(curve->PointCount(), 4);
 }
 
 TEST_F(Curve, CopiesHavePointsAndLinesOfTheirOwn)
