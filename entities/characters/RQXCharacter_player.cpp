@@ -320,6 +320,9 @@ void RQXCharacter::StepActiveAnimation(float elapsed)
         return SwitchToNext(0.0f);
 
     const float frame = animation.ComputeNextFrame(elapsed);
+    // Nothing else may ever move the limbs of who ends out of view out of his former pose.
+    if ((frame < 0.0f || frame >= length) && (GetRenderFlags() & QX3dRenderFlags::CharacterSeen) == 0)
+        UseLevelOfDetail(&animation, false);
     if (frame < 0.0f) { // plays backwards
         animation.MoveToStep(0.0f);
         AlignToRoot();

@@ -138,6 +138,7 @@ protected:
     void StepAndCheck(RQXCharacter& one, float elapsed);
     void CheckStance(const RQXCharacter& one);
     void CheckLamp(QXAnimation& animation);
+    void CheckLastPose(const RQXCharacter& one, QXAnimation& ended);
     void AskForSomething(RQXCharacter& one);
     void ComparePlaying(RQXCharacter& one, RQXCharacter& other);
     void CheckTwin(RQXCharacter& one, RQXCharacter& twin);
@@ -236,6 +237,8 @@ void RandomCharacter::StepAndCheck(RQXCharacter& one, float elapsed)
     CheckStance(one);
     if (active != nullptr && active == one.GetActiveAnimation() && onTop == 0)
         CheckLamp(*active);
+    if (active != nullptr && one.GetActiveAnimation() == nullptr && onTop == 0 && elapsed > 0)
+        CheckLastPose(one, *active);
     for (std::size_t i = 0; i < crowd.size(); ++i) {
         if (crowd[i] != &one) {
             EXPECT_EQ(PoseOf(*crowd[i]), others[i]);
@@ -250,6 +253,22 @@ void RandomCharacter::CheckLamp(QXAnimation& animation)
     JxVec3 place;
     if (way != nullptr && way->SamplePosition(animation.QueryFrame(), place)) {
         EXPECT_LT(JxLengthVec3(lamp->GetWorldTransform().GetRow(3) - place), 0.01f);
+    }
+}
+
+/// Nothing moves the limbs any more, so they stand as the motion ends, whether anybody saw it or not.
+void RandomCharacter::CheckLastPose(const RQXCharacter& one, QXAnimation& ended)
+{
+    for (int i = 0; i < one.PartCount(); ++i) {
+        RQXBodyPart& part = *one.PartAt(i);
+        QXObjectAnimation* const way = ended.FindAnimationForEntity(&part);
+        JxQuat turn;
+        if (&part == one.GetRootPart() || way == nullptr || !way->SampleRotation(ended.QueryLength(), turn))
+            continue;
+        JxMat4 matrix;
+        turn.ToMatrix(matrix);
+        const JxVec3 axis = JxNormalizeVec3(part.GetLocalTransform().GetRow(0));
+        EXPECT_LT(JxLengthVec3(axis - matrix.GetRow(0)), 0.01f) << part.GetName();
     }
 }
 
