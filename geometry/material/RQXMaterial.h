@@ -159,7 +159,7 @@ private:
     void ApplyFiltersAndAddressing(QXRasterizerContext& target, int stageNumber) const;
 
     void SaveColorsAndStates(QXChunk& chunk) const;
-    void SaveEffect(QXChunk& chunk, std::uint32_t saveFlags) const;
+    void SaveEffect(QXChunk& chunk, const QXSceneFile* file, std::uint32_t saveFlags) const;
     void SaveShader(QXChunk& chunk) const;
     void LoadColorsAndStates(QXChunk& chunk);
     void LoadOldColorsAndStates(QXChunk& chunk, int sectionWords);

@@ -24,6 +24,7 @@ struct Sections
         Effect = 0x4000,
         EffectWithParameter = 0x10000,
         Shader = 0x20000,
+        EffectParameterState = 0x40000, ///< only in states that are kept in memory
         Any = 0xFF000,
     };
 };
@@ -120,7 +121,14 @@ std::unique_ptr<QXChunk> RQXMaterial::SaveState(QXSceneFile* file, std::uint32_t
     if ((saveFlags & Sections::ColorsAndStates) != 0)
         SaveColorsAndStates(*chunk);
     if (effect != 0)
-        SaveEffect(*chunk, saveFlags);
+        SaveEffect(*chunk, file, saveFlags);
+    // In files only effects need them.
+    const bool hasMoreTextures = effect != 0 && (textures[1] || textures[2] || textures[3]);
+    if ((saveFlags & Sections::MoreTextures) != 0 && (file == nullptr || hasMoreTextures)) {
+        chunk->BeginSection(Sections::MoreTextures);
+        for (int i = 1; i < TextureCount; ++i)
+            chunk->PutObject(textures[i]);
+    }
     if ((saveFlags & Sections::Shader) != 0 && shaderData != nullptr)
         SaveShader(*chunk);
     chunk->Finish();
@@ -144,22 +152,21 @@ void RQXMaterial::SaveColorsAndStates(QXChunk& chunk) const
                    std::uint32_t{alphaReference} << 24);
 }
 
-void RQXMaterial::SaveEffect(QXChunk& chunk, std::uint32_t saveFlags) const
+void RQXMaterial::SaveEffect(QXChunk& chunk, const QXSceneFile* file, std::uint32_t saveFlags) const
 {
-    const QXParameter* const parameter = GetEffectParameter();
+    QXParameter* const parameter = GetEffectParameter();
     if ((saveFlags & Sections::EffectWithParameter) != 0 && parameter != nullptr) {
         chunk.BeginSection(Sections::EffectWithParameter);
         chunk.PutObject(parameter);
         chunk.PutInt(effect);
+        if (file == nullptr) {
+            chunk.BeginSection(Sections::EffectParameterState);
+            chunk.PutNestedChunk(QXSaveObjectState(parameter, AllSaveFlags).get());
+        }
     } else if ((saveFlags & Sections::Effect) != 0) {
         chunk.BeginSection(Sections::Effect);
         chunk.PutInt(effect);
     }
-    if ((saveFlags & Sections::MoreTextures) == 0 || (!textures[1] && !textures[2] && !textures[3]))
-        return;
-    chunk.BeginSection(Sections::MoreTextures);
-    for (int i = 1; i < TextureCount; ++i)
-        chunk.PutObject(textures[i]);
 }
 
 void RQXMaterial::SaveShader(QXChunk& chunk) const
@@ -277,6 +284,8 @@ void RQXMaterial::LoadEffect(QXChunk& chunk, const QXSceneFile* file)
     if (file != nullptr)
         effectParameter = parameter != nullptr ? parameter->GetId() : 0;
     SetEffect(chunk.FetchInt());
+    if (file == nullptr && chunk.FindSection(Sections::EffectParameterState))
+        QXLoadObjectState(GetEffectParameter(), chunk.FetchNestedChunk().get());
 }
 
 void RQXMaterial::LoadShader(QXChunk& chunk, const QXSceneFile* file)
