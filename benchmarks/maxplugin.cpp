@@ -141,7 +141,7 @@ void ExportLargeScene(benchmark::State& state)
 BENCHMARK(ExportLargeScene)->Iterations(1)->Unit(benchmark::kMillisecond);
 
 /// Houses that move, each with a layered wall, a simpler form and a face behind its window. Two neighbours at
-/// a time look the same, and nobody else does.
+/// a time look the same, and nobody else does. Bricks differ in their place in the texture alone.
 std::unique_ptr<Scene> MakeTown(int houseCount, const std::string& mapFolder)
 {
     constexpr int KeyCount = 30;
@@ -177,6 +177,11 @@ std::unique_ptr<Scene> MakeTown(int houseCount, const std::string& mapFolder)
             scene->AddNode("House" + number + "_LOD1", scene->Make<TriObject>(MakeSheet(1, 1, size.z, 1)));
         simple->material = wall;
         scene->selectionSets.push_back({"House" + number, {house, simple}});
+
+        Mesh brick = MakeBox({0, 0, 0}, {1, 1, 1});
+        for (Point3& corner : brick.MakeMap(1).vertices)
+            corner = (corner + Point3{static_cast<float>(i % 100), static_cast<float>(i / 100), 0}) * 0.01f;
+        scene->AddNode("Brick" + number, scene->Make<TriObject>(std::move(brick)));
 
         Mesh face = MakeSheet(2, 2, size.z, 1);
         auto* morpher = scene->Make<Morpher>();

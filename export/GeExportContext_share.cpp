@@ -58,7 +58,8 @@ struct Mark
 };
 
 constexpr float Tolerance = 1.1920929e-7f; // of two values
-constexpr double MeasureTolerance = 8.0 * Tolerance;
+// Those of meshes add up the most values: a position, and coordinates of up to eight channels.
+constexpr double MeasureTolerance = 128.0 * Tolerance;
 
 Mark MarkOf(const QXTexture& texture)
 {
@@ -76,15 +77,25 @@ Mark MarkOf(const QXMaterial& material)
             diffuse.r + 2.0 * diffuse.g + 4.0 * diffuse.b + material.GetPower()};
 }
 
-/// How far the mesh reaches in one direction. Its radius would do, too, but files tell whether that is known.
+/// How far the mesh reaches in one direction, coordinates included. Its radius would do for the positions,
+/// but files tell whether that is known.
 Mark MarkOf(const QXMesh& mesh)
 {
     Mark mark{std::hash<const void*>{}(mesh.GetFaceMaterial(0)) +
-              static_cast<std::size_t>(mesh.GetFaceCount())};
+                  static_cast<std::size_t>(mesh.GetFaceCount()),
+              std::numeric_limits<double>::lowest()};
     for (int i = 0; i < mesh.GetVertexCount(); ++i) {
         JxVec3 position;
         mesh.GetVertexPosition(i, position);
-        mark.measure = std::max(mark.measure, position.x + 2.0 * position.y + 4.0 * position.z);
+        double reach = position.x + 2.0 * position.y + 4.0 * position.z;
+        for (int channel = QXMesh::BaseChannel; channel < mesh.GetChannelCount(); ++channel) {
+            float u = 0.0f;
+            float v = 0.0f;
+            mesh.GetVertexUV(i, u, v, channel);
+            reach += 3.1 * u + 4.7 * v;
+        }
+        mark.measure = std::max(mark.measure, reach);
+        mark.number = 31 * mark.number + mesh.GetVertexColor(i);
     }
     return mark;
 }
