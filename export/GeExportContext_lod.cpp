@@ -12,9 +12,13 @@
 #include "export/GeLog.h"
 #include "export/ObjectUsers.h"
 #include "geometry/mesh/QXMesh.h"
+#include "mathlib/math/JxBox.h"
+#include "mathlib/math/JxTransform.h"
 
 #include <algorithm>
 #include <cstdlib>
+#include <functional>
+#include <ranges>
 #include <set>
 #include <string>
 #include <string_view>
@@ -46,13 +50,17 @@ private:
     {
         std::size_t index;
         bool hasSamePieces; ///< as many as the full form is cut into
+        bool isOwn;         ///< no other thing has more of its name
     };
     struct Form
     {
         QXMesh* mesh;
         std::vector<Name> names; ///< more than one for a mesh that was kept in the place of others
         std::vector<SimplerForm> simplerForms;
+        int number = 0;         ///< among the meshes that have the first of these names
+        int namesakes = 0;      ///< how many these are
         bool isSimpler = false; ///< than another one
+        bool isFitted = false;  ///< into the frame of the full form
         bool isTaken = false;   ///< from the entities that showed nothing else
         bool isShown = false;   ///< by others
     };
@@ -60,6 +68,9 @@ private:
     void ListForms();
     void FindSimplerForms();
     bool IsMarkedSimpler(std::string_view name) const;
+    bool StandsForForm(const RQX3dEntity* entity) const;
+    bool AreJoined(const Form& full, const Form& simpler) const;
+    void FitInto(const Form& full, Form& simpler);
     bool Join(const Form& full, const SimplerForm& simpler, GeLogLines& lines);
     void TakeFromEntities(Form& simpler, GeLogLines& lines);
     void GiveToEntities(Form& simpler, const Form& full, bool hasSamePieces, GeLogLines& lines);
@@ -91,15 +102,21 @@ GeExportContext::FormJoiner::Name::Name(const char* text) : whole(text)
 
 void GeExportContext::FormJoiner::ListForms()
 {
+    std::unordered_map<std::string, int> namesakes;
     for (QXObject* object : scene.engineContext->ListObjectsOfClass(QXClassIds::Mesh, true)) {
         if (object->HasObjectFlags(QXObjectFlags::NeverSaved)) // as the lines of curves are
             continue;
         Form form{static_cast<QXMesh*>(object), {Name(JxStringRef(object->GetName()).CStr())}, {}};
         const auto [first, last] = scene.formerNames.equal_range(object);
-        for (auto entry = first; entry != last; ++entry)
-            form.names.emplace_back(entry->second.CStr());
+        for (auto entry = first; entry != last; ++entry) {
+            if (entry->second != object->GetName())
+                form.names.emplace_back(entry->second.CStr());
+        }
+        form.number = namesakes[JxStringRef(object->GetName()).CStr()]++;
         forms.push_back(std::move(form));
     }
+    for (Form& form : forms)
+        form.namesakes = namesakes[JxStringRef(form.mesh->GetName()).CStr()];
 }
 
 /// Whether the first occurrence of the suffix in the name is followed by a number above 0. Only so many
@@ -135,28 +152,45 @@ void GeExportContext::FormJoiner::FindSimplerForms()
         }
     }
 
-    const auto join = [&](const FullForm& full, std::size_t simpler, const Name& name) {
-        const bool hasSamePieces = pieceCounts[full.name->whole] == pieceCounts[name.whole];
-        if (full.index == simpler || full.name->piece != (hasSamePieces ? name.piece : 0))
+    const auto join = [&](const FullForm& full, std::size_t simpler, const Name& name, bool isOwn) {
+        Form& fullForm = forms[full.index];
+        Form& form = forms[simpler];
+        // Copies of a thing and of its simpler form have the same names in the same order.
+        const bool arePaired = fullForm.namesakes == form.namesakes && full.name == &fullForm.names.front() &&
+                               &name == &form.names.front();
+        if (full.index == simpler || (arePaired && fullForm.number != form.number))
             return;
-        std::vector<SimplerForm>& found = forms[full.index].simplerForms;
+        const bool hasSamePieces = pieceCounts[full.name->whole] == pieceCounts[name.whole];
+        if (full.name->piece != (hasSamePieces ? name.piece : 0))
+            return;
+        std::vector<SimplerForm>& found = fullForm.simplerForms;
         if (found.empty() || found.back().index != simpler)
-            found.push_back({simpler, hasSamePieces});
-        forms[simpler].isSimpler = true;
+            found.push_back({simpler, hasSamePieces, isOwn});
+        found.back().isOwn |= isOwn;
+        form.isSimpler = true;
     };
     for (std::size_t i = 0; i < forms.size(); ++i) {
         for (const Name& name : forms[i].names) {
             if (!IsMarkedSimpler(name.whole))
                 continue;
-            for (const std::size_t length : lengths) {
+            std::size_t ownLength = 0;
+            for (const std::size_t length : std::views::reverse(lengths)) {
                 for (std::size_t start = 0; start + length <= name.whole.size(); ++start) {
                     const auto [first, last] =
                         fullForms.equal_range(std::string_view(name.whole).substr(start, length));
-                    for (auto full = first; full != last; ++full)
-                        join(full->second, i, name);
+                    for (auto full = first; full != last; ++full) {
+                        if (ownLength == 0 && !IsMarkedSimpler(full->second.name->whole))
+                            ownLength = length;
+                        join(full->second, i, name, length == ownLength);
+                    }
                 }
             }
         }
+    }
+    const auto isOwn = [](const SimplerForm& simpler) { return simpler.isOwn; };
+    for (Form& form : forms) {
+        if (std::ranges::any_of(form.simplerForms, isOwn))
+            std::erase_if(form.simplerForms, std::not_fn(isOwn));
     }
 }
 
@@ -185,16 +219,84 @@ static bool CanChangeForm(const RQX3dEntity& entity, const QXMesh& simpler)
     return true;
 }
 
-bool GeExportContext::FormJoiner::Join(const Form& full, const SimplerForm& simpler, GeLogLines& lines)
+/// Whether the entity is there for a simpler form's sake alone.
+bool GeExportContext::FormJoiner::StandsForForm(const RQX3dEntity* entity) const
 {
-    Form& form = forms[simpler.index];
-    lines.Printf("Found LOD suffix: p=%s, cur=%s\n", full.mesh->GetName(), form.mesh->GetName());
+    return IsMarkedSimpler(JxStringRef(entity->GetName()).CStr());
+}
+
+bool GeExportContext::FormJoiner::AreJoined(const Form& full, const Form& simpler) const
+{
     // Who works with the simpler form has hidden the full one, which stays hidden.
     const auto isShown = [](const RQX3dEntity* entity) { return entity->IsShown(); };
     const std::vector<RQX3dEntity*>& holders = users.Of(full.mesh);
     const bool isSeen = std::ranges::any_of(holders, isShown) ||
-                        (!holders.empty() && std::ranges::none_of(users.Of(form.mesh), isShown));
-    if (full.isSimpler || !isSeen) {
+                        (!holders.empty() && std::ranges::none_of(users.Of(simpler.mesh), isShown));
+    return !full.isSimpler && isSeen;
+}
+
+/// Around the mesh in the frame to which the matrix leads.
+static JxBox BoxIn(const JxMat4& matrix, const QXMesh& mesh)
+{
+    JxBox box;
+    for (int i = 0; i < mesh.GetDeformVertexCount(); ++i) {
+        JxVec3 position;
+        mesh.GetDeformPosition(i, position);
+        box.GrowToPoint(JxTransformPoint(position, matrix, position));
+    }
+    return box;
+}
+
+static float Distance(const JxBox& a, const JxBox& b)
+{
+    return JxLengthVec3(a.max - b.max) + JxLengthVec3(a.min - b.min);
+}
+
+/// What stands where the full form does, but has another pivot or scale, takes over the frame of the full
+/// one. What was put aside to be seen keeps its own.
+void GeExportContext::FormJoiner::FitInto(const Form& full, Form& simpler)
+{
+    const std::vector<RQX3dEntity*>& holders = users.Of(simpler.mesh);
+    const auto standsForForm = [this](const RQX3dEntity* entity) { return StandsForForm(entity); };
+    if (simpler.isFitted || holders.empty() || !std::ranges::all_of(holders, standsForForm))
+        return;
+    RQX3dEntity& entity = *holders.front();
+    const JxMat4 place = entity.GetWorldTransform();
+    const JxBox box = BoxIn(JxIdentityMatrix, *full.mesh);
+    // Where both fit, it does stand in the other's place.
+    float leastDistance =
+        Distance(box, BoxIn(JxIdentityMatrix, *simpler.mesh)) + 0.001f * JxLengthVec3(box.HalfSize());
+    const RQX3dEntity* nearest = nullptr;
+    for (const RQX3dEntity* holder : users.Of(full.mesh)) {
+        if (holder->GetWorldTransform() == place)
+            return;
+        JxMat4 matrix;
+        JxMultiplyAffineMatrices(matrix, holder->GetWorldToLocal(), place);
+        const float distance = Distance(box, BoxIn(matrix, *simpler.mesh));
+        if (distance < leastDistance) {
+            leastDistance = distance;
+            nearest = holder;
+        }
+    }
+    if (!nearest)
+        return;
+    for (RQX3dEntity* other : holders) {
+        if (other != &entity)
+            other->DetachMesh(simpler.mesh);
+    }
+    // So far only loaded entities know that they are mirrored.
+    if (JxMatrixDeterminant3x3(place) < 0.0f)
+        entity.ChangeRenderFlags(QX3dRenderFlags::Mirrored, 0);
+    entity.RebaseOnto(nearest);
+    entity.SetWorldTransform(place, true); // others may hang on it
+    simpler.isFitted = true;
+}
+
+bool GeExportContext::FormJoiner::Join(const Form& full, const SimplerForm& simpler, GeLogLines& lines)
+{
+    Form& form = forms[simpler.index];
+    lines.Printf("Found LOD suffix: p=%s, cur=%s\n", full.mesh->GetName(), form.mesh->GetName());
+    if (!AreJoined(full, form)) {
         lines.Printf("Left as they are: p=%s, cur=%s\n", full.mesh->GetName(), form.mesh->GetName());
         return false;
     }
@@ -206,15 +308,13 @@ bool GeExportContext::FormJoiner::Join(const Form& full, const SimplerForm& simp
 void GeExportContext::FormJoiner::TakeFromEntities(Form& simpler, GeLogLines& lines)
 {
     const std::vector<RQX3dEntity*>& holders = users.Of(simpler.mesh);
-    const auto standsForForm = [this](const RQX3dEntity* entity) {
-        return IsMarkedSimpler(JxStringRef(entity->GetName()).CStr());
-    };
-    const bool areNamed = std::ranges::any_of(holders, standsForForm);
+    const bool areNamed =
+        std::ranges::any_of(holders, [this](const RQX3dEntity* entity) { return StandsForForm(entity); });
     lines.Printf("Removing Unused 3DEntities: ");
     for (RQX3dEntity* entity : holders) {
         if (simpler.isTaken)
             break;
-        if (areNamed && !standsForForm(entity)) {
+        if (areNamed && !StandsForForm(entity)) {
             simpler.isShown = true;
             continue;
         }
@@ -298,6 +398,12 @@ int GeExportContext::FormJoiner::Run()
 {
     ListForms();
     FindSimplerForms();
+    for (const Form& full : forms) {
+        for (const SimplerForm& simpler : full.simplerForms) {
+            if (simpler.isOwn && AreJoined(full, forms[simpler.index]))
+                FitInto(full, forms[simpler.index]);
+        }
+    }
     int joined = 0;
     for (std::size_t i = 0; i < forms.size(); ++i) {
         const Form& full = forms[i];

@@ -143,3 +143,39 @@ TEST_F(GeLevelOfDetail, PiecesJoinByTheirNumbers)
     }
     EXPECT_EQ(Find("Wall_LOD1"), nullptr);
 }
+
+TEST_F(GeLevelOfDetail, EachOfManyCopiesHasItsOwnSimplerForm)
+{
+    std::vector<std::pair<RQX3dEntity*, QXMesh*>> trees;
+    for (int i = 0; i < 3; ++i) {
+        RQX3dEntity* tree = Show("Tree");
+        trees.emplace_back(tree, Show("Tree_LOD1")->GetActiveMesh());
+    }
+    EXPECT_EQ(scene->FindNamedLODGlobal("LOD", 1), 3);
+    for (const auto& [tree, simpler] : trees) {
+        ASSERT_EQ(tree->MeshCount(), 2);
+        EXPECT_EQ(tree->MeshAt(1), simpler);
+    }
+}
+
+TEST_F(GeLevelOfDetail, InstancesStandInTheirPlacesFromAfar)
+{
+    // The simpler form has its pivot in its middle.
+    QXMesh* meshes[] = {MakeMesh("Barn_Mesh"), MakeMesh("Barn_LOD1_Mesh")};
+    for (const int form : {0, 1}) {
+        meshes[form]->SetVertexCount(2);
+        meshes[form]->SetVertexPosition(0, {0, form == 0 ? 0.0f : -5.0f, 0});
+        meshes[form]->SetVertexPosition(1, {1, form == 0 ? 10.0f : 5.0f, 0});
+    }
+    for (const float place : {30.0f, 60.0f}) {
+        Show("Barn", meshes[0])->SetLocation({place, 0, 0}, nullptr, false);
+        Show("Barn_LOD1", meshes[1])->SetLocation({place, 5, 0}, nullptr, false);
+    }
+    scene->FindNamedLODGlobal("LOD", 1);
+    for (const int vertex : {0, 1}) {
+        JxVec3 positions[2];
+        for (const int form : {0, 1})
+            meshes[form]->GetVertexPosition(vertex, positions[form]);
+        EXPECT_EQ(positions[0], positions[1]);
+    }
+}

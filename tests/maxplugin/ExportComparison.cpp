@@ -98,6 +98,23 @@ static float FarthestOff(const ExportComparison::Corners& a, const ExportCompari
     return farthest;
 }
 
+static ExportComparison::Corners CornersOfFaces(const QXMesh& mesh, const JxMat4& place)
+{
+    ExportComparison::Corners corners;
+    for (int face = 0; face < mesh.GetFaceCount(); ++face) {
+        std::array<int, 3> vertices{};
+        mesh.GetFaceVertexIndices(face, vertices[0], vertices[1], vertices[2]);
+        for (const int vertex : vertices) {
+            ExportComparison::Corner corner;
+            mesh.GetVertexPosition(vertex, corner.position);
+            mesh.GetVertexNormal(vertex, corner.normal);
+            JxTransformPoint(corner.position, place, corner.position);
+            corners.push_back(corner);
+        }
+    }
+    return corners;
+}
+
 std::string ExportComparison::Compare(std::uint32_t seed, SceneKinds& kinds)
 {
     random = MakeRandomScene(seed, kinds);
@@ -147,8 +164,11 @@ std::string ExportComparison::Compare(std::uint32_t seed, SceneKinds& kinds)
     });
     const Interval range = scene->animationRange;
     // As it was loaded. A character stands where its animation begins.
-    if (range.start == 0 || !random.options.exportAsCharacter)
+    if (range.start == 0 || !random.options.exportAsCharacter) {
         compareAll(0);
+        VisitNodes(*scene->Root(),
+                   [&](const Node& node) { differences[&node] += CompareSimplerForms(node); });
+    }
     const Interval next{range.end, range.end + (range.end - range.start)};
     if (QXAnimation* another = random.playsInTurn ? ExportAnother(next) : nullptr) {
         another->MoveToStep(1);
@@ -261,8 +281,8 @@ ExportComparison::Corners ExportComparison::CornersInEngine(RQX3dEntity& entity)
     if (!entity.GetShapeWeights().IsEmpty())
         mesh->ApplyBlendShapes(entity, nullptr, entity.GetShapeWeights());
     entity.RefreshSkin();
-    Corners corners;
     if (QXObjectDerivesFrom(mesh, QXClassIds::PatchMesh)) {
+        Corners corners;
         const int count = mesh->GetDeformVertexCount() -
                           InnerVectors * static_cast<RQXPatchMesh*>(entity.GetActiveMesh())->GetPatchCount();
         for (int i = 0; i < count; ++i) {
@@ -272,18 +292,37 @@ ExportComparison::Corners ExportComparison::CornersInEngine(RQX3dEntity& entity)
         }
         return corners;
     }
-    for (int face = 0; face < mesh->GetFaceCount(); ++face) {
-        std::array<int, 3> vertices{};
-        mesh->GetFaceVertexIndices(face, vertices[0], vertices[1], vertices[2]);
-        for (const int vertex : vertices) {
-            Corner corner;
-            mesh->GetVertexPosition(vertex, corner.position);
-            mesh->GetVertexNormal(vertex, corner.normal);
-            JxTransformPoint(corner.position, entity.GetWorldTransform(), corner.position);
-            corners.push_back(corner);
-        }
+    return CornersOfFaces(*mesh, entity.GetWorldTransform());
+}
+
+std::string ExportComparison::CompareSimplerForms(const Node& node) const
+{
+    const auto found = entities.find(node.name);
+    if (!random.options.LOD || random.options.splitMesh || random.options.DASIMesh || found == entities.end())
+        return {};
+    std::string others;
+    bool hasOwn = false;
+    for (int i = 0; i < found->second->MeshCount(); ++i) {
+        const QXMesh& mesh = *found->second->MeshAt(i);
+        const std::string whole = mesh.GetName();
+        const std::string name = whole.substr(0, whole.find("_Mesh"));
+        const std::string full = name.substr(0, name.find("_LOD"));
+        if (full == name)
+            continue;
+        const bool isOwn = full == node.name;
+        hasOwn |= isOwn;
+        // Instances have one mesh, and all simpler forms of it.
+        if (!isOwn && loaded->FindObjectByName((full + "_Mesh").c_str(), QXClassIds::Mesh))
+            others += node.name + " turns into " + name + "\n";
+        const Node* form = scene->FindNode(name);
+        if (!isOwn || !random.formsInPlace.contains(form))
+            continue;
+        const float off =
+            FarthestOff(CornersInHost(*form, 0, 0), CornersOfFaces(mesh, found->second->GetWorldTransform()));
+        if (off > 0.05f)
+            return name + " is off by " + std::to_string(off) + " from afar\n";
     }
-    return corners;
+    return hasOwn ? others : "";
 }
 
 int ExportComparison::SamplingStep() const

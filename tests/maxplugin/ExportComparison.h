@@ -38,6 +38,8 @@ private:
     Corners CornersInHost(const Node& node, int frame, int placeFrame) const;
     /// As the loaded scene is now.
     static Corners CornersInEngine(RQX3dEntity& entity);
+    /// What the node's entity may show from afar, as it was loaded.
+    std::string CompareSimplerForms(const Node& node) const;
     /// In frames of 30 a second; 0 when there are samples of each that is compared.
     int SamplingStep() const;
     /// How far the engine may be off where it only has samples of what the host shows.

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <numeric>
 #include <utility>
 
@@ -79,7 +80,7 @@ class SceneMaker
 {
 public:
     SceneMaker(std::uint32_t seed, SceneKinds& kinds)
-        : made{std::make_unique<Scene>(), {}, false, false}, dice(seed), kinds(kinds),
+        : made{std::make_unique<Scene>(), {}, false, false, {}}, dice(seed), kinds(kinds),
           surfaces(*made.scene, kinds)
     {
         Dice first = dice.Fork();
@@ -124,6 +125,8 @@ private:
     HostObject* MakePatches(Dice from);
     HostObject* MakeGeometry(Node& node, Dice from);
     Material* LayeredMaterial();
+    /// Gives the mesh a name that goes with that of another one.
+    void JoinForms(Node& node, const std::string& number, Dice from);
     Modifier* MakeModifier(const Node& node, const Mesh& mesh, Dice from);
     /// An even wave moves all points alike.
     Modifier* MakeWave(Dice from, float unevenness);
@@ -242,9 +245,8 @@ void SceneMaker::AddNode(Dice from)
         node->object = MakeGeometry(*node, object);
         if (made.options.splitMesh)
             node->material = LayeredMaterial();
-        const Node* const full = nodes.empty() ? nullptr : nodes.front();
-        if (made.options.LOD && full && full->name.starts_with("Mesh") && from.Chance(0.5f))
-            node->name = full->name + "_LOD" + number;
+        if (made.options.LOD)
+            JoinForms(*node, number, from.Fork());
     } else if (kind < 0.7f && !isPart && kinds.Allow("cameras")) {
         node->name = "Camera " + number;
         node->object = scene().Make<CameraObject>(CameraState());
@@ -472,8 +474,9 @@ const Node* SceneMaker::ChooseOriginal(Dice from)
     const bool isInstance = from.Chance(0.25f);
     const float place = from.Between(0, static_cast<float>(nodes.size()));
     const Node* original = nodes.empty() ? nullptr : nodes[static_cast<std::size_t>(place) % nodes.size()];
-    if (!isInstance || !original || !original->object || original->object->SuperClass() == HelperSuperClass ||
-        IsCameraOrLight(*original) || !kinds.Allow("instances"))
+    if (!isInstance || !original || !original->object || made.formsInPlace.contains(original) ||
+        original->object->SuperClass() == HelperSuperClass || IsCameraOrLight(*original) ||
+        !kinds.Allow("instances"))
         return nullptr;
     const bool hasBones = Max2Zko::CountModifiers(*original, SkinClass) > 0 ||
                           Max2Zko::CountModifiers(*original, PhysiqueClass) > 0;
@@ -585,6 +588,37 @@ Material* SceneMaker::LayeredMaterial()
     Material* cold = join(CompositeMaterialClass, {ground, scene().Make<StandardMaterial>("Snow")});
     layeredMaterial = join(MultiMaterialClass, {wet, cold, ground});
     return layeredMaterial;
+}
+
+void SceneMaker::JoinForms(Node& node, const std::string& number, Dice from)
+{
+    std::vector<const Node*> fullForms;
+    std::copy_if(nodes.begin(), nodes.end(), std::back_inserter(fullForms), [](const Node* other) {
+        return other && other->name.starts_with("Mesh") && other->name.find("_LOD") == std::string::npos;
+    });
+    const float kind = from.Between(0, 1);
+    if (fullForms.empty() || kind < 0.2f)
+        return;
+    const int last = static_cast<int>(fullForms.size()) - 1;
+    const Node* full = fullForms[static_cast<std::size_t>(from.Number(0, last))];
+    if (kind < 0.5f && kinds.Allow("names that hold others")) {
+        node.name = full->name + number;
+        return;
+    }
+    node.name = full->name + "_LOD" + number;
+    const Evaluated<TriObject> shape = Max2Zko::EvalTriObject(*full, 0);
+    const Matrix3 there = full->NodeMatrix(0);
+    const Matrix3 here = node.NodeMatrix(0);
+    const Matrix3 change =
+        Max2Zko::ObjectOffsetMatrix(*full) * there * (Max2Zko::ObjectOffsetMatrix(node) * here).Inverse();
+    const bool isMirrored = there.Determinant() * here.Determinant() <= 0 || change.Determinant() <= 0;
+    if (!May(from, "simpler forms in their places", 0.5f) || !shape || isMirrored)
+        return;
+    Mesh mesh = shape->mesh;
+    for (Point3& vertex : mesh.vertices)
+        vertex = vertex * change;
+    node.object = scene().Make<TriObject>(std::move(mesh));
+    made.formsInPlace.insert(&node);
 }
 
 /// Null when the mesh shall have none.

@@ -32,6 +32,8 @@ struct RandomScene
     ExportOptions options;
     bool onlySelected = false;
     bool playsInTurn = false; ///< a character, with another animation
+    /// Simpler forms that stand where the full one does, whatever their own axes.
+    std::set<const Node*> formsInPlace;
 };
 
 /// A few nodes of all sorts that hang on each other, move and deform, and options to export them with.
