@@ -323,7 +323,7 @@ private:
     void AddHiddenRests(const Node& node, QXObjectAnimation& animation) const;
     /// The animated weights of the node's Morpher channels.
     void ConvertShapeWeights(const Node& node, QXObjectAnimation& animation);
-    void DropSingleKeys(QXObjectAnimation& animation, const RQX3dEntity& entity, int least);
+    void DropSingleKeys(QXObjectAnimation& animation, const RQX3dEntity& entity);
     void CountNodesAndMaterials(const Node& node);
 
     class MeshDescriber;

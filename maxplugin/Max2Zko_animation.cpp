@@ -175,7 +175,7 @@ bool Max2Zko::ConvertTransform(const Node& node, QXObjectAnimation& animation)
         ConvertRotationKeys(node.transform->RotationController(), animation);
         ConvertScaleKeys(node.transform->ScaleController(), animation);
     }
-    DropSingleKeys(animation, entity, IsBiped(node) ? 1 : 2);
+    DropSingleKeys(animation, entity);
     if (!isSampled)
         AddHiddenRests(node, animation);
     return isSampled;
@@ -212,11 +212,11 @@ void Max2Zko::ConvertShapeWeights(const Node& node, QXObjectAnimation& animation
     }
 }
 
-/// Drops controllers with fewer than `least` keys, as far as the options ask for that.
-void Max2Zko::DropSingleKeys(QXObjectAnimation& animation, const RQX3dEntity& entity, int least)
+/// Drops controllers with a single key, as far as the options ask for that.
+void Max2Zko::DropSingleKeys(QXObjectAnimation& animation, const RQX3dEntity& entity)
 {
     const auto drop = [&](const QXAnimController* controller, std::uint32_t channel, const char* name) {
-        if (!controller || controller->GetKeyCount() >= least || !options.ignore1KeyAnimation)
+        if (!controller || controller->GetKeyCount() > 1 || !options.ignore1KeyAnimation)
             return;
         animation.DropControllerOfType(channel);
         Report(ReportLevel::Verbose, "%s Controller deleted for object %s\r\n", name, entity.GetName());
@@ -224,7 +224,7 @@ void Max2Zko::DropSingleKeys(QXObjectAnimation& animation, const RQX3dEntity& en
     drop(animation.FetchRotationController(), QXControllerChannel::Rotation, "Rotation");
 
     // A rotation alone would undo the entity's scale.
-    if (KeyCount(animation.FetchRotationController()) >= least && !animation.FetchScaleController()) {
+    if (KeyCount(animation.FetchRotationController()) > 1 && !animation.FetchScaleController()) {
         const JxMat4& matrix = entity.GetLocalTransform();
         const QXVectorKey key(0.0f, {JxLengthVec3(matrix.GetRow(0)), JxLengthVec3(matrix.GetRow(1)),
                                      JxLengthVec3(matrix.GetRow(2))});

@@ -173,6 +173,12 @@ TEST_F(NodeAnimation, SingleKeysAreDroppedWhenTheUserAsksForIt)
     exporter->options.ignore1KeyAnimation = true;
     Export();
     EXPECT_EQ(loaded->FindObjectByName("Resting", QXClassIds::ObjectAnimation), nullptr);
+
+    // Figures that rest in a gesture go on with what it plays on top of.
+    scene->FindNode("Resting")->transform = scene->Make<FunctionController>(BipedSlaveControllerClass);
+    exporter->options.SetMode(ExportMode::AnimationOnly);
+    Export();
+    EXPECT_EQ(file->Count(QXClassIds::ObjectAnimation), 0);
 }
 
 TEST_F(NodeAnimation, AnimatedShapeWeightsBecomeNumbersFromZeroToOne)
