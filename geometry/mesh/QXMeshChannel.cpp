@@ -74,6 +74,14 @@ bool QXMeshChannel::CanDrawGroups() const
     return HasFlags(Flags::MayDrawGroups | Flags::BaseUVs) && !HasFlags(Flags::OwnColors);
 }
 
+bool QXMeshChannel::IsLit() const
+{
+    const bool isModulated =
+        (sourceBlend == QXBlendFactor::Zero && destBlend == QXBlendFactor::SourceColor) ||
+        (sourceBlend == QXBlendFactor::DestColor && destBlend == QXBlendFactor::Zero);
+    return !isModulated && !HasFlags(Flags::NotLit);
+}
+
 bool QXMeshChannel::HasOwnTriangles() const
 {
     // Flags from a file or a caller may speak of triangles that the channel doesn't have.

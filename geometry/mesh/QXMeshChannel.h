@@ -91,6 +91,9 @@ public:
         return HasFlags(QXChannelFlags::Active) && !isTextureStage && material != nullptr &&
                indexList.vertexCount != 0;
     }
+    /// Whether it takes light, be it from lamps or out of the vertex colours. What darkens or tints the
+    /// layers below by its texture alone never does.
+    bool IsLit() const;
     /// Draws the triangles with the present states.
     void Draw(QXRasterizerContext& target, RQXMesh& mesh) const;
 

@@ -353,7 +353,7 @@ void RQXMesh::DrawWireframeLayer(const DrawJob& job)
 void RQXMesh::DrawChannelPasses(const DrawJob& job)
 {
     const auto isLit = [&](const QXMeshChannel& channel) {
-        return !HasMeshFlag(Flags::Prelit) && !channel.HasFlags(QXChannelFlags::NotLit);
+        return !HasMeshFlag(Flags::Prelit) && channel.IsLit();
     };
     if (job.batches != nullptr) {
         int pass = 0;

@@ -52,13 +52,6 @@ std::uint32_t SizeCodeOf(const QXMeshChannel& channel)
     }
 }
 
-/// Darkens or tints what is below by the texture alone.
-bool IsModulated(const QXMeshChannel& channel)
-{
-    return (channel.sourceBlend == QXBlendFactor::Zero && channel.destBlend == QXBlendFactor::SourceColor) ||
-           (channel.sourceBlend == QXBlendFactor::DestColor && channel.destBlend == QXBlendFactor::Zero);
-}
-
 std::uint32_t WeightFlags(int influenceCount)
 {
     return influenceCount > 0 ? QXDrawFlags::BlendWeight1 << (influenceCount - 1) | QXDrawFlags::BoneIndexes
@@ -173,7 +166,7 @@ bool RQXMesh::SuitsTextureStage(const QXMeshChannel& channel)
         return false;
     if (QXGetRenderSetting(GetContext(), "QX2_3D/LinkLightMapTransparency", 0) == 0 && IsDrawnTransparent())
         return false;
-    if (HasMeshFlag(Flags::Prelit) || channel.HasFlags(ChannelFlags::NotLit))
+    if (!channel.IsLit())
         return true;
     if (channel.sourceBlend == QXBlendFactor::Zero && channel.destBlend != QXBlendFactor::SourceColor &&
         channel.destBlend != QXBlendFactor::InverseSourceColor)
@@ -212,8 +205,6 @@ void RQXMesh::AssignChannels(QXRenderContext& view, QXRasterizerContext& target,
         channel.SwitchFlag(ChannelFlags::FollowsFog,
                            QXClassifyBlendForFog(channel.sourceBlend, channel.destBlend) !=
                                QXFogBlending::WithoutFog);
-        if (IsModulated(channel))
-            channel.ChangeFlags(ChannelFlags::NotLit, 0);
         channel.vertexFormat = FindPassFormat(channel);
 
         const bool isDrawn = channel.HasFlags(ChannelFlags::Active) && channel.material != nullptr;
@@ -275,7 +266,7 @@ QXVertexFormat RQXMesh::FindVertexFormat() const
 QXVertexFormat RQXMesh::FindPassFormat(const QXMeshChannel& channel) const
 {
     std::uint32_t flags = QXDrawFlags::Position3 | QXDrawFlags::TextureSet1 | WeightFlags(influenceCount);
-    if (!channel.HasFlags(ChannelFlags::NotLit))
+    if (channel.IsLit())
         flags |=
             HasMeshFlag(Flags::Prelit) ? QXDrawFlags::Diffuse | QXDrawFlags::Specular : +QXDrawFlags::Normal;
     if (channel.HasFlags(ChannelFlags::OwnColors))

@@ -54,15 +54,44 @@ struct Picture
     std::vector<JxVec3> blended; ///< where the entities stand, in their order
 };
 
-void Describe(const RecordedDraw& draw, Picture& picture)
+std::string LookOfLayer(std::size_t picture, std::uint32_t sourceBlend, std::uint32_t destBlend)
 {
-    const bool isBlended = draw.State(State::AlphaBlend) != 0;
+    return "layer " + std::to_string(picture) + " blended " + std::to_string(sourceBlend) + ' ' +
+           std::to_string(destBlend);
+}
+
+/// A layer looks the same whether it is drawn over the materials of its mesh or together with them.
+void DescribeStages(RecordedDraw& draw, std::vector<Shape> shapes, Picture& picture)
+{
+    using StageState = QXTextureStageState;
+    for (std::uint32_t stage = 1; draw.type == QXPrimitiveType::TriangleList; ++stage) {
+        const std::uint32_t blend = draw.states.StageState(stage, StageState::StageBlend)->GetValue();
+        if (blend == 0)
+            return;
+        for (Shape& shape : shapes) {
+            shape.look = LookOfLayer(draw.pictures[stage], blend >> 4, blend & 0xF);
+            for (JxVec4& corner : shape.corners)
+                corner.z = 0.0f;
+        }
+        picture.shapes.insert(picture.shapes.end(), shapes.begin(), shapes.end());
+    }
+}
+
+void Describe(RecordedDraw& draw, Picture& picture)
+{
+    const bool isLayer = draw.State(State::AlphaBlend) != 0 && draw.State(State::DepthWrite) == 0;
+    const bool isBlended = draw.State(State::AlphaBlend) != 0 && !isLayer;
     const bool isLit = draw.State(State::Lighting) != 0;
     std::ostringstream look;
-    look << "picture " << draw.pictures[0] << " depth " << draw.State(State::DepthWrite);
-    if (draw.type != QXPrimitiveType::PointList && draw.type != QXPrimitiveType::LineList)
-        look << " fill " << draw.State(State::FillMode) << " cull "
-             << (draw.State(State::CullMode) == QXCullMode::None ? 0 : 1 + draw.State(State::InverseWinding));
+    if (isLayer) {
+        look << LookOfLayer(draw.pictures[0], draw.State(State::SourceBlend), draw.State(State::DestBlend));
+    } else {
+        look << "picture " << draw.pictures[0] << " depth " << draw.State(State::DepthWrite);
+        if (draw.type != QXPrimitiveType::PointList && draw.type != QXPrimitiveType::LineList)
+            look << " fill " << draw.State(State::FillMode) << " cull "
+                 << (draw.State(State::CullMode) == QXCullMode::None ? 0
+                                                                     : 1 + draw.State(State::InverseWinding));
+    }
     if (isLit)
         look << " material " << draw.material.diffuse.r << ' ' << draw.material.diffuse.g;
     if (isBlended)
@@ -76,24 +105,27 @@ void Describe(const RecordedDraw& draw, Picture& picture)
         JxVec4 place;
         JxTransformPointToVec4(place, toClipSpace, {vertex.position.x, vertex.position.y, vertex.position.z});
         const float w = place.w != 0.0f ? place.w : 1.0f;
-        return JxVec4{place.x / w, place.y / w, place.z / w, 1.0f};
+        return JxVec4{place.x / w, place.y / w, isLayer ? 0.0f : place.z / w, 1.0f};
     };
     const std::size_t count = draw.indexes.empty() ? draw.vertices.size() : draw.indexes.size();
     const std::size_t size = draw.type == QXPrimitiveType::TriangleList ? 3
                              : draw.type == QXPrimitiveType::LineList   ? 2
                              : draw.type == QXPrimitiveType::PointList  ? 1
                                                                         : count;
+    std::vector<Shape> shapes;
     for (std::size_t first = 0; first + size <= count; first += size) {
         Shape shape;
         for (std::size_t i = first; i < first + size; ++i)
             shape.corners.push_back(corner(i));
         shape.look = look.str();
-        if ((draw.flags & QXDrawFlags::Diffuse) != 0 && !isLit)
-            shape.look +=
-                " color " +
-                std::to_string(draw.vertices[draw.indexes.empty() ? first : draw.indexes[first]].diffuse);
-        picture.shapes.push_back(std::move(shape));
+        // 0 for vertices without colours
+        const std::uint32_t color = draw.vertices[draw.indexes.empty() ? first : draw.indexes[first]].diffuse;
+        if (color != 0 && !isLit)
+            shape.look += " color " + std::to_string(color);
+        shapes.push_back(std::move(shape));
     }
+    picture.shapes.insert(picture.shapes.end(), shapes.begin(), shapes.end());
+    DescribeStages(draw, std::move(shapes), picture);
     const JxVec4& vertex = draw.vertices[0].position;
     const JxVec3 place =
         draw.world == JxIdentityMatrix ? JxVec3{vertex.x, vertex.y, vertex.z} : draw.world.GetRow(3);
@@ -115,6 +147,11 @@ public:
 
     void Change();
     void Draw(int view) { views[view]->RenderFrame(0); }
+    /// Whether one material takes the place of all others.
+    bool HasOverride(int view) const
+    {
+        return views[view]->GetMaterialOverrideMode() != QXMaterialOverrideMode::None;
+    }
     /// Draws the view.
     Picture Look(int view);
     /// What lies under some points of the view as it was drawn last, and in some rectangles.
@@ -190,8 +227,11 @@ SharedWorld::SharedWorld(unsigned seed) : random(seed)
         Show(camera);
         views[i]->AttachViewpointToCamera(camera);
     }
-    for (int i = 0; i < 5; ++i)
-        ChangeMaterial(*Create(QXClassIds::Material, "material", materials));
+    for (int i = 0; i < 5; ++i) {
+        QXMaterial* const material = Create(QXClassIds::Material, "material", materials);
+        material->SetMainTexture(Any(textures));
+        ChangeMaterial(*material);
+    }
     for (int i = 0; i < 4; ++i)
         MakeMesh(i);
     for (int i = 0; i < 8; ++i) {
@@ -287,13 +327,14 @@ QXMesh* SharedWorld::MakeMesh(int index)
     for (int i = 0; i < 3; ++i)
         mesh->SetFaceMaterial(i, Any(materials));
     mesh->SetLitMode(index % 2 == 0 ? QXLitMode::Lit : QXLitMode::Prelit);
+    mesh->AddChannel(Any(materials), true);
     return mesh;
 }
 
 void SharedWorld::ChangeMesh(QXMesh& mesh)
 {
     const int vertex = Below(mesh.GetVertexCount());
-    switch (Below(14)) {
+    switch (Below(16)) {
     case 7:
         if (mesh.GetBlendShapeCount() == 0)
             AddShapes(mesh);
@@ -305,9 +346,21 @@ void SharedWorld::ChangeMesh(QXMesh& mesh)
         mesh.SetRenderedVertexCount(3 + Below(4));
         break;
     case 10:
-        if (QXMaterial* material = Any(materials))
-            mesh.AddChannel(material, Below(2) == 0);
+        mesh.AddChannel(Any(materials), Below(2) == 0);
         break;
+    case 14:
+    case 15: {
+        constexpr std::pair<std::uint32_t, std::uint32_t> Blendings[] = {
+            {QXBlendFactor::Zero, QXBlendFactor::SourceColor},
+            {QXBlendFactor::DestColor, QXBlendFactor::Zero},
+            {QXBlendFactor::SourceAlpha, QXBlendFactor::InverseSourceAlpha},
+            {QXBlendFactor::One, QXBlendFactor::One},
+        };
+        const auto& [source, dest] = Blendings[Below(std::size(Blendings))];
+        mesh.SetChannelSourceBlend(0, source);
+        mesh.SetChannelDestBlend(0, dest);
+        break;
+    }
     case 11:
         mesh.ReverseWinding();
         break;
@@ -647,10 +700,10 @@ Picture SharedWorld::Look(int view)
     recorder.draws.clear();
     Draw(view);
     Picture picture;
-    for (const RecordedDraw& draw : recorder.draws)
+    for (RecordedDraw& draw : recorder.draws)
         Describe(draw, picture);
     // Nothing is sorted then.
-    if (views[view]->GetMaterialOverrideMode() != QXMaterialOverrideMode::None)
+    if (HasOverride(view))
         picture.blended.clear();
     return picture;
 }
@@ -721,7 +774,11 @@ TEST_F(RandomViews, LookAsIfMadeAnew)
             SharedWorld fresh(round);
             for (int i = 0; i < changes; ++i)
                 fresh.Change();
-            ASSERT_EQ(Compare(world.Look(view), fresh.Look(view)), "")
+            const Picture seen = world.Look(view);
+            RasterizerRecorder::Instance().acceptsStageBlend = fresh.HasOverride(view);
+            const Picture expected = fresh.Look(view);
+            RasterizerRecorder::Instance().acceptsStageBlend = true;
+            ASSERT_EQ(Compare(seen, expected), "")
                 << "round " << round << " view " << view << " after " << changes << " changes";
             world.Draw(1 - view);
             ASSERT_EQ(world.Pick(view), fresh.Pick(view)) << "round " << round << " view " << view;
