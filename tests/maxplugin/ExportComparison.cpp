@@ -385,8 +385,10 @@ std::string ExportComparison::CompareParents(const Node& node) const
     };
     std::string difference = compare(node.name, *node.Parent());
     // The engine has a target for each camera and light, which what they look at carries.
-    if (const Node* seen = node.target)
-        difference += compare(node.name + "_Target", FindEntity(seen->name) ? *seen : *seen->Parent());
+    if (const Node* seen = node.target) {
+        const bool carries = FindEntity(seen->name) && !HasVanished(seen->NodeMatrix(0));
+        difference += compare(node.name + "_Target", carries ? *seen : *seen->Parent());
+    }
     return difference;
 }
 
