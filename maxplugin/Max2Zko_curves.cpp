@@ -8,6 +8,14 @@
 #include "maxplugin/SampleTimes.h"
 #include "platform/host/HostScene.h"
 
+/// Takes what hangs on the node from where it stands at that time to where it would stand at time 0.
+static Matrix3 BackToStart(const Node& node, TimeValue t)
+{
+    const Matrix3 later = node.NodeMatrix(t);
+    const Matrix3 first = node.NodeMatrix(0);
+    return t == 0 || HasVanished(later) || HasVanished(first) ? Matrix3() : later.Inverse() * first;
+}
+
 void Max2Zko::ConvertCurve(Node& node)
 {
     const Evaluated<SplineShapeObject> object = EvalSplineShape(node, 0);
@@ -25,7 +33,8 @@ void Max2Zko::ConvertCurve(Node& node)
         times = SampleTimes(hostInterface->AnimationRange(), options.samplingStepForKeyFrames, true);
     const TimeValue shown = FindShownTime(times, [&node](TimeValue t) { return node.NodeMatrix(t); });
 
-    const Matrix3 objectMatrix = node.ObjectMatrix(shown);
+    const Matrix3 back = BackToStart(*node.Parent(), shown);
+    const Matrix3 objectMatrix = node.ObjectMatrix(shown) * back;
     const Matrix3 offset = ObjectOffsetMatrix(node);
     for (const Knot& knot : spline.knots) {
         RQXCurvePoint& point = *exportContext->CreateCurvePoint(&curve, nullptr, 0);
@@ -48,7 +57,7 @@ void Max2Zko::ConvertCurve(Node& node)
         curve.CloseCurve();
     PlaceEntity(node, curve);
     if (shown != 0)
-        curve.SetWorldTransform(ToEngineMatrix(node.NodeMatrix(shown)), true);
+        curve.SetWorldTransform(ToEngineMatrix(node.NodeMatrix(shown) * back), true);
     if (options.exportAnimation)
         ConvertNodeAnimation(node, curve);
     if (object->shape.SplineCount() > 1)

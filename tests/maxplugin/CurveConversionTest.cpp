@@ -1,4 +1,4 @@
-#include "animation/QXObjectAnimation.h"
+#include "animation/QXAnimation.h"
 #include "entities/curves/RQXCurve.h"
 #include "entities/curves/RQXCurvePoint.h"
 #include "mathlib/math/JxTransform.h"
@@ -53,17 +53,21 @@ TEST_F(CurveConversion, CurvesRunLikeTheFirstSplineOfTheirShape)
     EXPECT_NE(exporter->ReportText().find("all splines but the first of Ring"), std::string::npos);
 }
 
-TEST_F(CurveConversion, CurvesThatGrowFromNothingKeepTheirShape)
+TEST_F(CurveConversion, CurvesThatGrowFromNothingKeepTheirShapeAndPlace)
 {
+    Node* cart =
+        scene->AddNode("Cart", scene->Make<ParametricObject>(HelperSuperClass, DummyObjectClass, "Dummy"));
+    Place(*scene, cart, {})->positionController = scene->Make<KeyedController>(
+        std::vector<LinearKey<Point3>>{{Frame(0), {0, 0, 0}}, {Frame(60), {27, 0, 0}}});
     Node* node = scene->FindNode("Ring");
+    scene->MoveNode(node, cart);
     Place(*scene, node, {0, 30, 0}, Quat::FromAngleAxis(Degrees(57), {0, 0, 1}))->scaleController =
         scene->Make<KeyedController>(
             std::vector<LinearKey<ScaleValue>>{{Frame(0), {{0, 0, 0}}}, {Frame(60), {{2, 2, 2}}}});
     Export();
 
     auto* curve = Find<RQXCurve>("Ring", QXClassIds::Curve);
-    ASSERT_GT(curve->AnimationCount(), 0);
-    curve->AnimationAt(0)->ApplyAtTime(60, QXObjectAnimation::Unconditional);
+    Find<QXAnimation>(exporter->options.animationName.CStr(), QXClassIds::KeyedAnimation)->MoveToFrame(60);
     const Spline3D& spline = static_cast<SplineShapeObject*>(node->object)->shape.splines[0];
     for (int i = 0; i < spline.KnotCount(); i++)
         ExpectNear(curve->PointAt(i)->GetWorldTransform().GetRow(3),
