@@ -183,32 +183,74 @@ bool GrowsFast(const Point3& from, const Point3& to)
     return isFast(from.x, to.x) || isFast(from.y, to.y) || isFast(from.z, to.z);
 }
 
-/// The poses at the given times. Where a turn is so fast that two of them would be joined the other way
-/// round, or the scale changes fast, those at the frames in between as well.
-std::vector<Pose> FindPoses(const Node& node, const RQX3dEntity& entity, const std::vector<TimeValue>& times)
+/// Whether the turn is so fast that the first and the last pose would be joined the other way round.
+bool TurnsFast(const std::vector<Pose>& steps)
 {
     constexpr float WidestTurn = 2.0f; // half a turn is too much
+    float turn = 0.0f;
+    for (std::size_t i = 1; i < steps.size(); ++i)
+        turn += AngleBetween(steps[i - 1].parts.rotation, steps[i].parts.rotation);
+    return turn > WidestTurn;
+}
+
+float DistanceBetween(const Pose& a, const Pose& b)
+{
+    return (a.parts.translation - b.parts.translation).Length() +
+           AngleBetween(a.parts.rotation, b.parts.rotation);
+}
+
+/// Whether the entity jumps rather than moves.
+bool IsJump(float step, float way)
+{
+    constexpr float LeastPart = 0.75f;
+    return step > SameWithin && step > LeastPart * way;
+}
+
+/// The pose that the entity jumps to; 0 when it moves or rests.
+std::size_t FindJump(const std::vector<Pose>& steps)
+{
+    float way = 0.0f;
+    float longest = 0.0f;
+    std::size_t found = 0;
+    for (std::size_t i = 1; i < steps.size(); ++i) {
+        const float step = DistanceBetween(steps[i - 1], steps[i]);
+        way += step;
+        if (step > longest) {
+            longest = step;
+            found = i;
+        }
+    }
+    return IsJump(longest, way) ? found : 0;
+}
+
+/// The poses at the given times. Where the entity turns or grows fast or jumps, those at the frames in
+/// between as well. What a cut moves jumps in the last tick before a frame, and has a pose there, too.
+std::vector<Pose> FindPoses(const Node& node, const RQX3dEntity& entity, const std::vector<TimeValue>& times)
+{
+    const int frame = std::max(GetTicksPerFrame(), 1);
     std::vector<Pose> poses;
     for (const TimeValue t : times) {
-        const Pose pose = PoseAt(node, entity, t);
-        std::vector<Pose> between;
-        float turn = 0.0f;
-        const auto turnTo = [&](const Pose& next) {
-            const Pose& last = between.empty() ? poses.back() : between.back();
-            turn += AngleBetween(last.parts.rotation, next.parts.rotation);
-        };
-        if (!poses.empty()) {
-            const int frame = std::max(GetTicksPerFrame(), 1);
-            for (std::int64_t u = std::int64_t{poses.back().time} + frame; u < t; u += frame) {
-                const Pose next = PoseAt(node, entity, static_cast<TimeValue>(u));
-                turnTo(next);
-                between.push_back(next);
-            }
-            turnTo(pose);
+        if (poses.empty()) {
+            poses.push_back(PoseAt(node, entity, t));
+            continue;
         }
-        if (turn > WidestTurn || (!between.empty() && GrowsFast(poses.back().parts.scale, pose.parts.scale)))
-            poses.insert(poses.end(), between.begin(), between.end());
-        poses.push_back(pose);
+        std::vector<Pose> steps{poses.back()};
+        for (std::int64_t u = std::int64_t{steps.front().time} + frame; u < t; u += frame)
+            steps.push_back(PoseAt(node, entity, static_cast<TimeValue>(u)));
+        steps.push_back(PoseAt(node, entity, t));
+
+        const std::size_t jump = FindJump(steps);
+        if (jump == 0 && !TurnsFast(steps) &&
+            !GrowsFast(steps.front().parts.scale, steps.back().parts.scale)) {
+            poses.push_back(steps.back());
+            continue;
+        }
+        if (jump > 0 && steps[jump].time - steps[jump - 1].time > 1) {
+            const Pose last = PoseAt(node, entity, steps[jump].time - 1);
+            if (IsJump(DistanceBetween(last, steps[jump]), DistanceBetween(steps[jump - 1], steps[jump])))
+                steps.insert(steps.begin() + static_cast<std::ptrdiff_t>(jump), last);
+        }
+        poses.insert(poses.end(), steps.begin() + 1, steps.end());
     }
     return poses;
 }

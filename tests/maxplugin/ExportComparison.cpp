@@ -331,6 +331,19 @@ int ExportComparison::SamplingStep() const
     return step == 1 && scene->frameRate >= 30 ? 0 : 1 + step * 30 / scene->frameRate;
 }
 
+float ExportComparison::WayInHost(const Node& node, int from, int to) const
+{
+    const int lastBefore = from < random.cut ? random.cut - 1 : random.cut;
+    const int firstBehind = from < random.cut ? random.cut : random.cut - 1;
+    // Bodies without a skin are only looked at from time to time, whatever their bones do in between.
+    const bool isSampledBody = HasBones(node) && !entities.at(node.name)->GetSkinData();
+    if ((from < random.cut) != (to < random.cut) && !isSampledBody)
+        return WayInHost(node, from, lastBefore) + WayInHost(node, firstBehind, to);
+    const Corners start = CornersInHost(node, from, from);
+    return FarthestOff(start, CornersInHost(node, to, from)) +
+           FarthestOff(start, CornersInHost(node, from, to));
+}
+
 float ExportComparison::Tolerance(const Node& node, int frame, const Corners& host) const
 {
     float largest = 0;
@@ -342,8 +355,7 @@ float ExportComparison::Tolerance(const Node& node, int frame, const Corners& ho
     // Between two samples the engine may have the place and the shape that the host has at either of them.
     float way = 0;
     for (int near = frame - SamplingStep(); near <= frame + SamplingStep(); ++near) {
-        way = std::max(way, FarthestOff(host, CornersInHost(node, near, frame)) +
-                                FarthestOff(host, CornersInHost(node, frame, near)));
+        way = std::max(way, WayInHost(node, frame, near));
         // Cameras and lights undo the scale of what they hang on.
         if (const float size = SizeOf(*node.Parent(), frame); IsCameraOrLight(node) && size > 0)
             way = std::max(way, (SameWithin + std::abs(SizeOf(*node.Parent(), near) - size)) / size);

@@ -42,6 +42,8 @@ private:
     std::string CompareSimplerForms(const Node& node) const;
     /// In frames of 30 a second; 0 when there are samples of each that is compared.
     int SamplingStep() const;
+    /// How far the node moves and deforms from one frame to another, but for its jump at a cut.
+    float WayInHost(const Node& node, int from, int to) const;
     /// How far the engine may be off where it only has samples of what the host shows.
     float Tolerance(const Node& node, int frame, const Corners& host) const;
     bool HasExactNormals(const Node& node) const;

@@ -136,11 +136,15 @@ TEST_F(NodeAnimation, SamplesMissNothingBetweenTheirSteps)
     add("Cut", 0.01f,
         scene->Make<KeyedController>(
             std::vector<BezierKey<Point3>>{{0, step, {0, 0, 0}}, {Frame(20), step, {99, 0, 0}}}));
+    auto* nextShot = scene->Make<FunctionController>();
+    nextShot->position = [](TimeValue t) { return Point3{t < Frame(20) ? 0.0f : 99.0f, 0, 0}; };
+    add("Next Shot", 0.01f, nextShot);
     add("Wheel", Degrees(72), nullptr);
     exporter->options.samplingStepForKeyFrames = 3;
     Export();
     ExpectSamePlaces("Ball", {20});
     ExpectSamePlaces("Cut", {19, 20});
+    ExpectSamePlaces("Next Shot", {19, 19.5f, 20, 21});
     ExpectSamePlaces("Wheel", {1, 2, 4, 59});
 }
 

@@ -80,7 +80,7 @@ class SceneMaker
 {
 public:
     SceneMaker(std::uint32_t seed, SceneKinds& kinds)
-        : made{std::make_unique<Scene>(), {}, false, false, {}}, dice(seed), kinds(kinds),
+        : made{std::make_unique<Scene>(), {}, false, false, {}, 0}, dice(seed), kinds(kinds),
           surfaces(*made.scene, kinds)
     {
         Dice first = dice.Fork();
@@ -96,6 +96,7 @@ public:
         const int frameRate = std::array{15, 24, 25, 60}[static_cast<std::size_t>(first.Number(0, 3))];
         if (May(first, "other frame rates", 0.2f))
             scene().frameRate = frameRate;
+        made.cut = first.Number(firstFrame + 1, lastFrame);
 
         ChooseOptions(dice.Fork());
         for (int count = dice.Number(2, 7); count > 0; --count)
@@ -434,8 +435,17 @@ void SceneMaker::Stand(Node& node, Dice from)
     function->validity = [course](TimeValue t) { return course.ValidityAt(t); };
     const Point3 axis = sampled.Direction();
     if (sampled.Chance(0.5f)) {
-        function->position = [course, axis, base = transform.position](TimeValue t) {
-            return base + axis * (5 * std::sin(course.At(t)));
+        Point3 leap;
+        if (scene().frameRate % 30 == 0 && May(sampled, "cuts", 0.4f)) {
+            leap = sampled.Point(20);
+            function->validity = [course, cut = Frame(made.cut)](TimeValue t) {
+                const Interval forever = Interval::Forever();
+                return course.ValidityAt(t).Intersect(t < cut ? Interval{forever.start, cut - 1}
+                                                              : Interval{cut, forever.end});
+            };
+        }
+        function->position = [=, cut = Frame(made.cut), base = transform.position](TimeValue t) {
+            return base + axis * (5 * std::sin(course.At(t))) + (t < cut ? Point3{} : leap);
         };
         transform.positionController = function;
     } else {

@@ -34,6 +34,7 @@ struct RandomScene
     bool playsInTurn = false; ///< a character, with another animation
     /// Simpler forms that stand where the full one does, whatever their own axes.
     std::set<const Node*> formsInPlace;
+    int cut = 0; ///< the frame from which on some things without keys stand elsewhere
 };
 
 /// A few nodes of all sorts that hang on each other, move and deform, and options to export them with.
