@@ -12,6 +12,7 @@
 #include "mathlib/math/JxTransform.h"
 #include "meshmod/BehaviorAccess.h"
 #include "meshmod/MeshBehaviors.h"
+#include "render/QXRenderManager.h"
 
 #include <cmath>
 #include <vector>
@@ -180,11 +181,8 @@ void LightMesh(QXMesh& mesh, const RQX3dEntity& entity, const std::vector<Prelit
     const QXVertexArray<std::uint32_t> colors = mesh.GetColorArray();
     const QXVertexArray<std::uint32_t> speculars = mesh.GetSpecularArray();
     const int vertexCount = mesh.GetVertexCount();
-    for (int i = 0; i < mesh.GetMaterialCount(); ++i) {
-        const QXMaterial* material = mesh.GetMaterial(i);
-        const JxColor ambient = Add(Multiply(material->GetAmbient(), sceneAmbient), material->GetEmissive());
-        int faceCount = 0;
-        const int* faces = mesh.GetMaterialFaceList(i, faceCount);
+    const auto lightFaces = [&](const QXMaterial& material, const int* faces, int faceCount) {
+        const JxColor ambient = Add(Multiply(material.GetAmbient(), sceneAmbient), material.GetEmissive());
         JxBitSet lit;
         for (int k = 0; k < faceCount; ++k) {
             int corners[3] = {};
@@ -196,11 +194,26 @@ void LightMesh(QXMesh& mesh, const RQX3dEntity& entity, const std::vector<Prelit
                 lit.SetBit(bit);
                 JxVec3 position;
                 JxRotateVector(position, entity.GetWorldTransform(), positions[vertex]);
-                colors[vertex] = LightVertex(lights, *material, ambient, position,
+                colors[vertex] = LightVertex(lights, material, ambient, position,
                                              TurnNormal(normals[vertex], entity.GetWorldToLocal()));
                 speculars[vertex] = 0;
             }
         }
+    };
+
+    JxArray<int> plainFaces;
+    for (int face = 0; face < mesh.GetFaceCount(); ++face)
+        if (mesh.GetFaceMaterial(face) == nullptr)
+            plainFaces.PushBack(face);
+    const QXRenderManager* manager = QXGetRenderManager(mesh.GetContext());
+    const QXMaterial* plain =
+        manager != nullptr ? manager->GetDefaultMaterial(QXDefaultMaterial::Plain) : nullptr;
+    if (plain != nullptr)
+        lightFaces(*plain, plainFaces.begin(), plainFaces.Count());
+    for (int i = 0; i < mesh.GetMaterialCount(); ++i) {
+        int faceCount = 0;
+        const int* faces = mesh.GetMaterialFaceList(i, faceCount);
+        lightFaces(*mesh.GetMaterial(i), faces, faceCount);
     }
 }
 } // namespace

@@ -79,6 +79,22 @@ TEST_F(PrecomputeLightingTest, LightIsLeftInTheColors)
     }
 }
 
+TEST_F(PrecomputeLightingTest, FacesWithoutMaterialAreLitWithTheOneTheyAreDrawnWith)
+{
+    AddLight(QXClassIds::TargetLight, QXLightDesc::Directional);
+    std::uint32_t colors[2];
+    for (std::uint32_t& color : colors) {
+        mesh->SetFaceMaterial(0, &color == colors
+                                     ? static_cast<RQXRenderManager*>(context->GetRenderManager())
+                                           ->GetDefaultMaterial(QXDefaultMaterial::Plain)
+                                     : nullptr);
+        mesh->SetVertexColor(0, 0);
+        RunNew("Precompute Lighting", entity);
+        color = mesh->GetVertexColor(0);
+    }
+    EXPECT_EQ(colors[0], colors[1]);
+}
+
 TEST_F(PrecomputeLightingTest, HighlightsAreAddedWhenAskedFor)
 {
     RQXLight* light = AddLight(QXClassIds::TargetLight, QXLightDesc::Directional);
