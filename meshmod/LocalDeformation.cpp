@@ -95,8 +95,7 @@ private:
 
 void ResetForDisplacement(const QXBehaviorContext& context, QXMesh& mesh, bool withNormals)
 {
-    if (!QXObjectDerivesFrom(&mesh, QXClassIds::PatchMesh) &&
-        LoadFirstState(context, mesh, ResetExtent::Vertices) && withNormals)
+    if (!QXObjectDerivesFrom(&mesh, QXClassIds::PatchMesh) && LoadFirstState(context, mesh) && withNormals)
         mesh.BuildNormals();
 }
 } // namespace

@@ -89,7 +89,7 @@ bool RestorePositions(const QXBehavior& behavior, QXMesh& mesh, int local)
     return true;
 }
 
-bool LoadFirstState(const QXBehaviorContext& context, QXMesh& mesh, ResetExtent extent)
+bool LoadFirstState(const QXBehaviorContext& context, QXMesh& mesh)
 {
     QXSceneEntry* entry = context.currentScene != nullptr ? context.currentScene->FindEntry(&mesh) : nullptr;
     // Who shows a working mesh gives it its shape.
@@ -102,11 +102,7 @@ bool LoadFirstState(const QXBehaviorContext& context, QXMesh& mesh, ResetExtent 
     }
     const std::shared_ptr<QXChunk> state = entry->initialState;
     const KeptLight light(mesh);
-    // The whole state would take levels of detail away.
-    if (extent == ResetExtent::WholeMesh && !mesh.HasProgressiveMesh())
-        mesh.LoadState(state.get(), nullptr);
-    else
-        mesh.LoadVertices(state.get());
+    mesh.LoadVertices(state.get());
     light.Restore();
     return true;
 }
@@ -117,7 +113,7 @@ void ResetMesh(const QXBehaviorContext& context, QXMesh& mesh)
         RestorePositions(*context.behavior, mesh, PositionsLocal);
         return;
     }
-    LoadFirstState(context, mesh, ResetExtent::Vertices);
+    LoadFirstState(context, mesh);
     NoteBox(*context.behavior, mesh);
 }
 

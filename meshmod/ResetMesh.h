@@ -9,14 +9,9 @@ struct JxBox;
 /// Behaviours of older files hold that shape themselves, all others find it in the current scene.
 void ResetMesh(const QXBehaviorContext& context, QXMesh& mesh);
 
-enum class ResetExtent
-{
-    Vertices,
-    WholeMesh,
-};
-/// The state that the current scene has of the mesh; the scene keeps the present one when it has none yet.
-/// Light that was computed in advance stays. False when the scene can't keep a state.
-bool LoadFirstState(const QXBehaviorContext& context, QXMesh& mesh, ResetExtent extent);
+/// The vertices of the state that the current scene has of the mesh; the scene keeps the present one when it
+/// has none yet. Light that was computed in advance stays. False when the scene can't keep a state.
+bool LoadFirstState(const QXBehaviorContext& context, QXMesh& mesh);
 
 /// The box of the present shape. That of the mesh itself has room for all expressions.
 JxBox MeasureMesh(QXMesh& mesh);

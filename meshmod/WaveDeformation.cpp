@@ -26,13 +26,12 @@ float ReadSeed(const QXBehavior& behavior)
     return ReadInput(behavior, 0, Preset);
 }
 
-/// A wave starts from the whole mesh as the scene keeps it, not from its vertices alone.
 void ResetForWave(const QXBehaviorContext& context, QXMesh& mesh)
 {
     if (HoldsPositions(*context.behavior))
         RestorePositions(*context.behavior, mesh, PositionsLocal);
     else
-        LoadFirstState(context, mesh, ResetExtent::WholeMesh);
+        LoadFirstState(context, mesh);
 }
 } // namespace
 
