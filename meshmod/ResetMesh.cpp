@@ -3,7 +3,7 @@
 #include "Sources/objects/QXObjectState.h"
 #include "behavior/QXBehaviorContext.h"
 #include "behavior/scenes/QXScene.h"
-#include "geometry/mesh/QXMesh.h"
+#include "geometry/mesh/RQXMesh.h"
 #include "mathlib/math/JxBox.h"
 #include "meshmod/BehaviorAccess.h"
 
@@ -95,15 +95,19 @@ bool LoadFirstState(const QXBehaviorContext& context, QXMesh& mesh)
     // Who shows a working mesh gives it its shape.
     if (entry == nullptr || mesh.HasObjectFlags(QXObjectFlags::WorkingObject))
         return false;
-    if (entry->initialState == nullptr) {
+    // The copy of what is being deformed begins as its source did.
+    const bool isFirst = entry->initialState == nullptr;
+    const std::shared_ptr<QXChunk> state =
+        isFirst ? static_cast<RQXMesh&>(mesh).GetSourceState() : entry->initialState;
+    if (state != nullptr) {
+        const KeptLight light(mesh);
+        mesh.LoadVertices(state.get());
+        light.Restore();
+    }
+    if (isFirst) {
         mesh.GetDeformPositions(); // the first shape is without expression
         entry->initialState = QXSaveObjectState(&mesh, ~0u);
-        return true;
     }
-    const std::shared_ptr<QXChunk> state = entry->initialState;
-    const KeptLight light(mesh);
-    mesh.LoadVertices(state.get());
-    light.Restore();
     return true;
 }
 

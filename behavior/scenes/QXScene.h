@@ -38,8 +38,7 @@ struct QXSceneEntry
     void ReadFromChunk(QXChunk& chunk);
 
     QXObjectId objectId = 0;
-    std::shared_ptr<QXChunk>
-        initialState; ///< null for none; one owner, shared only while tables copy entries
+    std::shared_ptr<QXChunk> initialState; ///< null for none; copies of the object may share it
     std::uint32_t flags = QXSceneEntryFlags::Default;
 };
 

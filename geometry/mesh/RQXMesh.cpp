@@ -5,6 +5,7 @@
 #include "Sources/files/QXFile.h"
 #include "Sources/objects/QXClassRegistry.h"
 #include "Sources/objects/QXDependencyContext.h"
+#include "behavior/scenes/QXScene.h"
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/MeshSections.h"
 #include "render/QXRenderManager.h"
@@ -181,6 +182,12 @@ QXResult RQXMesh::CopyFrom(const QXObject& from, QXDependencyContext& walk)
     blendShapes = source.blendShapes;
     ShapesChanged();
     ForgetBounds();
+    history = source.history;
+    sinceState = source.sinceState;
+    const QXScene* const scene = GetContext()->GetCurrentScene();
+    const QXSceneEntry* const entry = scene != nullptr ? scene->FindEntry(&source) : nullptr;
+    if (entry != nullptr && entry->initialState != nullptr)
+        sinceState.source = entry->initialState;
     return QXResults::Ok;
 }
 

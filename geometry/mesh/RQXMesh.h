@@ -212,6 +212,8 @@ public:
     /// vertices. Takes what it replaces, null or empty for nothing: the state may be newer than the order.
     void BringFromState(QXSkin& skin, const QXSkin* replaced) const;
     void BringFromState(QXMorphController& controller, const JxArray<JxVec3>& replaced) const;
+    /// That of the mesh that this one was copied from, until it has a state of its own; null for none.
+    std::shared_ptr<QXChunk> GetSourceState() const { return sinceState.source; }
     /// Shows the other side of the faces, in the light of this one. Whoever mirrors the vertices calls it
     /// before.
     void TurnFaces();
@@ -274,6 +276,12 @@ public:
 protected:
     void EnterScene(QXScene* scene, bool withDependencies) override;
     void ExitScene(QXScene* scene, bool withDependencies) override;
+
+    /// What has been done to the mesh as a whole since its last state.
+    struct SinceState
+    {
+        std::shared_ptr<QXChunk> source; ///< the state itself when it is that of the mesh copied from
+    };
 
     struct TangentFrame
     {
@@ -375,6 +383,7 @@ protected:
     JxArray<QXMeshChannel> channels;
     std::unique_ptr<ProgressiveMeshData> progressive;
     VertexHistory history;
+    SinceState sinceState;
 
     QXBlendShapeData blendShapes;
     JxArray<float> blendShapeFactors; ///< how much of each target is in the present shape
@@ -532,6 +541,7 @@ private:
     void FindHistory(QXChunk& chunk);
     void EmptyWhatLacks(QXChunk& state);
     void TakeVertices(const RQXMesh& state, std::uint32_t blockFlags);
+    QXResult LoadWholeShape(QXChunk& chunk);
     void ResetShapes(QXChunk& chunk);
     static QXBlendShapeData FetchBlendShapes(QXChunk& chunk);
     void LoadFaceWords(QXChunk& chunk);

@@ -131,6 +131,7 @@ QXResult RQXMesh::LoadState(QXChunk* chunk, QXSceneFile* file)
         past = std::move(history);
     }
     history = VertexHistory();
+    sinceState = SinceState();
     if (chunk->FindSection(Sections::Flags))
         SetMeshFlags(chunk->FetchDword() & LoadedMeshFlags);
     if (!IsMadeOfPatches()) {
@@ -300,7 +301,7 @@ QXResult RQXMesh::LoadVertices(QXChunk* chunk)
     if (chunk == nullptr)
         return QXResults::InvalidParameter;
     if (chunk->ObjectVersion() < FirstGroupedVersion)
-        return LoadState(chunk, nullptr);
+        return LoadWholeShape(*chunk);
     chunk->BeginReading();
     FindHistory(*chunk);
     RQXMesh state(nullptr);
@@ -312,12 +313,20 @@ QXResult RQXMesh::LoadVertices(QXChunk* chunk)
         !history.IsEmpty() || progressive == nullptr || chunk->FindSection(Sections::Progressive);
     const int stateCount = history.IsEmpty() ? vertices.Count() : history.CountStateVertices();
     if (!isOrderKnown || state.vertices.Count() != stateCount)
-        return LoadState(chunk, nullptr);
+        return LoadWholeShape(*chunk);
     TakeVertices(state, blockFlags);
     PositionsChanged();
     RestoreNormals(blockFlags);
     ResetShapes(*chunk);
     return chunk->LoadResult();
+}
+
+/// For a state whose vertices aren't those of the mesh.
+QXResult RQXMesh::LoadWholeShape(QXChunk& chunk)
+{
+    if (&chunk == sinceState.source.get())
+        return QXResults::Ok; // what else it holds belongs to the source
+    return LoadState(&chunk, nullptr);
 }
 
 void RQXMesh::LoadFaces(QXChunk& chunk, const JxArray<int>& groupTable)

@@ -103,13 +103,15 @@ std::unique_ptr<QXChunk> RQXMesh::SaveState(QXSceneFile* file, std::uint32_t sav
             SaveLines(*chunk);
         if (wants(Sections::Vertices) && !vertices.IsEmpty())
             SaveVertices(*chunk);
-        if (wants(Sections::Vertices) && file == nullptr)
-            history = VertexHistory(); // it begins again with each state
         if (wants(Sections::Channels) && !channels.IsEmpty()) {
             SaveChannels(*chunk);
             if (wants(Sections::ChannelData))
                 SaveChannelData(*chunk);
         }
+    }
+    if (wants(Sections::Vertices) && file == nullptr) { // they begin again with each state
+        history = VertexHistory();
+        sinceState = SinceState();
     }
     if (wants(Sections::Weights) && !weights.IsEmpty())
         SaveWeights(*chunk);
