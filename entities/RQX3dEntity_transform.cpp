@@ -60,23 +60,6 @@ void SetScaleOf(JxMat4& matrix, const JxVec3& scale)
     }
 }
 
-void TransformVertices(QXMesh& mesh, const JxMat4& matrix, bool withSkin)
-{
-    if (const QXVertexArray<JxVec3> positions = mesh.GetDeformPositions()) {
-        static_cast<RQXMesh&>(mesh).TransformShapes(matrix, withSkin);
-        JxTransformStridedPoints(positions, positions, matrix, mesh.GetDeformVertexCount());
-    }
-    const bool isPatchMesh = QXObjectDerivesFrom(&mesh, QXClassIds::PatchMesh);
-    const QXVertexArray<JxVec3> normals = mesh.GetNormalArray();
-    if (normals && (isPatchMesh || mesh.GetLitMode() == QXLitMode::Lit)) {
-        JxRotateStridedVectors(normals, normals, matrix, mesh.GetVertexCount());
-        for (int i = 0; i < mesh.GetVertexCount(); ++i)
-            normals[i].Normalize();
-        mesh.NormalsChanged();
-    }
-    mesh.DeformPositionsDone(isPatchMesh, true);
-}
-
 /// The pose at rest goes into the new frame, and from there to the same places in the world.
 void TransformSkin(QXSkin& skin, const JxMat4& matrix)
 {
@@ -424,9 +407,10 @@ void RQX3dEntity::RebaseOnto(const RQX3dEntity* reference)
     if (turnsFaces)
         renderFlags ^= RenderFlags::Mirrored;
     for (int i = 0; i < MeshCount(); ++i) {
+        auto& mesh = static_cast<RQXMesh&>(*MeshAt(i));
         if (turnsFaces)
-            static_cast<RQXMesh*>(MeshAt(i))->TurnFaces();
-        TransformVertices(*MeshAt(i), change, skin != nullptr && MeshAt(i) == activeMesh);
+            mesh.TurnFaces();
+        mesh.ChangeFrame(change, skin != nullptr && &mesh == activeMesh);
     }
     if (skin != nullptr)
         TransformSkin(*skin, change);

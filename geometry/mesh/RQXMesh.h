@@ -8,6 +8,7 @@
 #include "mathlib/containers/JxBitSet.h"
 #include "mathlib/containers/JxCompactArray.h"
 #include "mathlib/math/JxBox.h"
+#include "mathlib/math/JxMat4.h"
 
 #include <functional>
 #include <memory>
@@ -217,6 +218,9 @@ public:
     /// Shows the other side of the faces, in the light of this one. Whoever mirrors the vertices calls it
     /// before.
     void TurnFaces();
+    /// Moves all vertices, with their normals, into another frame. States of the mesh follow when their
+    /// vertices are loaded. The shapes of a skinned mesh stay with the skin, unless that is moved, too.
+    void ChangeFrame(const JxMat4& matrix, bool withSkin);
     /// By how much its shapes can move a vertex.
     float GetBlendShapeReach() const { return blendShapeReach; }
     /// Turns and scales what the shapes add. For whoever does so with the vertices, right after
@@ -280,6 +284,8 @@ protected:
     /// What has been done to the mesh as a whole since its last state.
     struct SinceState
     {
+        JxMat4 frame; ///< it was moved into, as seen from that of the state
+        bool isInsideOut = false;
         std::shared_ptr<QXChunk> source; ///< the state itself when it is that of the mesh copied from
     };
 
@@ -542,7 +548,8 @@ private:
     void EmptyWhatLacks(QXChunk& state);
     void TakeVertices(const RQXMesh& state, std::uint32_t blockFlags);
     QXResult LoadWholeShape(QXChunk& chunk);
-    void ResetShapes(QXChunk& chunk);
+    void FollowChanges(const SinceState& changes);
+    void ResetShapes(QXBlendShapeData saved);
     static QXBlendShapeData FetchBlendShapes(QXChunk& chunk);
     void LoadFaceWords(QXChunk& chunk);
     void LoadProgressiveData(QXChunk& chunk);

@@ -116,6 +116,7 @@ void RQXMesh::TurnFaces()
 void RQXMesh::ReverseWinding()
 {
     TurnFaces();
+    sinceState.isInsideOut = !sinceState.isInsideOut;
     for (QXMeshVertex& vertex : vertices)
         vertex.normal = -vertex.normal;
     for (QXBlendShapeVertex& base : blendShapes.baseVertices)

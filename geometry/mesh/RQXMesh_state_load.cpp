@@ -314,19 +314,37 @@ QXResult RQXMesh::LoadVertices(QXChunk* chunk)
     const int stateCount = history.IsEmpty() ? vertices.Count() : history.CountStateVertices();
     if (!isOrderKnown || state.vertices.Count() != stateCount)
         return LoadWholeShape(*chunk);
+    if (!blendShapes.baseVertices.IsEmpty() && chunk->FindSection(Sections::BlendShapes))
+        state.blendShapes = FetchBlendShapes(*chunk);
+    state.FollowChanges(sinceState);
     TakeVertices(state, blockFlags);
     PositionsChanged();
     RestoreNormals(blockFlags);
-    ResetShapes(*chunk);
+    ResetShapes(std::move(state.blendShapes));
     return chunk->LoadResult();
 }
 
 /// For a state whose vertices aren't those of the mesh.
 QXResult RQXMesh::LoadWholeShape(QXChunk& chunk)
 {
-    if (&chunk == sinceState.source.get())
+    const SinceState changes = sinceState;
+    if (&chunk == changes.source.get())
         return QXResults::Ok; // what else it holds belongs to the source
-    return LoadState(&chunk, nullptr);
+    const QXResult result = LoadState(&chunk, nullptr);
+    FollowChanges(changes);
+    return result;
+}
+
+/// What was just loaded goes into the present frame, and shows the present side.
+void RQXMesh::FollowChanges(const SinceState& changes)
+{
+    if (changes.isInsideOut)
+        ReverseWinding();
+    if (changes.frame == JxIdentityMatrix)
+        return;
+    if (JxMatrixDeterminant3x3(changes.frame) < 0.0f)
+        TurnFaces();
+    ChangeFrame(changes.frame, true);
 }
 
 void RQXMesh::LoadFaces(QXChunk& chunk, const JxArray<int>& groupTable)
@@ -537,13 +555,10 @@ void RQXMesh::TakeVertices(const RQXMesh& state, std::uint32_t blockFlags)
 }
 
 /// After a load of the vertices alone: the shapes rest where these are.
-void RQXMesh::ResetShapes(QXChunk& chunk)
+void RQXMesh::ResetShapes(QXBlendShapeData saved)
 {
     if (blendShapes.baseVertices.IsEmpty())
         return;
-    QXBlendShapeData saved;
-    if (chunk.FindSection(Sections::BlendShapes))
-        saved = FetchBlendShapes(chunk);
     if (!history.IsEmpty())
         RearrangeShapes(saved, history.FromState());
     // The mesh may have got its shapes later.

@@ -351,6 +351,21 @@ void RQXMesh::RotateVertices(const JxVec3& axis, float angle)
     DeformPositionsDone(true, false);
 }
 
+void RQXMesh::ChangeFrame(const JxMat4& matrix, bool withSkin)
+{
+    JxMultiplyAffineMatrices(sinceState.frame, matrix, sinceState.frame);
+    if (const QXVertexArray<JxVec3> positions = GetDeformPositions()) {
+        TransformShapes(matrix, withSkin);
+        JxTransformStridedPoints(positions, positions, matrix, GetDeformVertexCount());
+    }
+    if (IsMadeOfPatches() || GetLitMode() == QXLitMode::Lit) {
+        for (QXMeshVertex& vertex : vertices)
+            vertex.normal = JxNormalizeVec3(JxRotateVector(vertex.normal, matrix, vertex.normal));
+        NormalsChanged();
+    }
+    DeformPositionsDone(IsMadeOfPatches(), true);
+}
+
 // Weights
 
 void RQXMesh::SetVertexWeightCount(int count)

@@ -7,6 +7,7 @@
 #include "geometry/material/QXMaterial.h"
 #include "geometry/mesh/ResizeFilled.h"
 #include "geometry/patch/RQXPatchMesh.h"
+#include "mathlib/math/JxTransform.h"
 
 #include <algorithm>
 
@@ -299,6 +300,8 @@ QXResult RQXPatchMesh::LoadVertices(QXChunk* chunk)
     }
     chunk->SkipWords(1);
     LoadPoints(*chunk);
+    JxTransformPointArray(model.points.begin(), sinceState.frame, model.points.begin(), model.points.Count(),
+                          sizeof(JxVec3));
     PointsMoved();
     return chunk->LoadResult();
 }

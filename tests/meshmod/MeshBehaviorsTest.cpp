@@ -296,4 +296,21 @@ TEST_F(MeshBehaviorsTest, BentPatchesKeepTheirShapeAndGetNewLight)
         EXPECT_TRUE(entity->Draw(&view, 0));
     }
 }
+
+TEST_F(MeshBehaviorsTest, PatchesStayInPlaceWhenTheirShapeIsReset)
+{
+    RQXPatchMesh* sheet = CreatePatch();
+    level->GetLevelScene()->InsertObject(sheet, true);
+    entity->SelectMesh(sheet);
+    entity->AttachMesh(sheet);
+    entity->SetLocation({1, 2, 0});
+    QXBehavior* twist = Make("Twist", entity, {"0"});
+    EXPECT_EQ(Run(twist), 0);
+    entity->RebaseOnto(nullptr);
+    sheet->SetDeformPosition(0, {5, 5, 5});
+    EXPECT_EQ(Run(twist), 0);
+    JxVec3 corner;
+    sheet->GetDeformPosition(0, corner);
+    EXPECT_LT(JxLengthVec3(corner - JxVec3{1, 2, 0}), 1e-5f);
+}
 } // namespace
