@@ -238,7 +238,7 @@ public:
     virtual void PointsFromFrame(JxVec3* out, const JxVec3* points, int count,
                                  const RQX3dEntity* reference = nullptr) const;
     /// Takes over the reference's frame, or the world's, and moves the vertices of all meshes so that they
-    /// stay where they are.
+    /// stay where they are. Meshes that other entities have, too, are copied before.
     virtual void RebaseOnto(const RQX3dEntity* reference);
 
     /// The place that the entity belongs to, or null.
@@ -355,6 +355,7 @@ private:
     JxMat4 FrameFrom(const RQX3dEntity* reference) const;
 
     void KeepPositionsOutOfFiles(bool on) const;
+    void UnshareMeshes();
     bool SkinFitsMesh() const;
     void SaveShapeWeights(QXChunk& chunk) const;
     void SavePlacement(QXChunk& chunk);

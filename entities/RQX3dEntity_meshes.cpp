@@ -1,10 +1,13 @@
 #include "Sources/QXEngineContext.h"
 #include "Sources/QXResult.h"
+#include "Sources/managers/QXObjectHold.h"
 #include "animation/QXObjectAnimation.h"
 #include "animation/QXSkin.h"
 #include "entities/RQX3dEntity.h"
 #include "geometry/mesh/QXMesh.h"
 #include "geometry/mesh/ResizeFilled.h"
+
+#include <algorithm>
 
 using EntityFlags = QX3dEntityFlags;
 using RenderFlags = QX3dRenderFlags;
@@ -81,6 +84,27 @@ QXResult RQX3dEntity::DetachMesh(QXMesh* mesh)
     if (mesh == activeMesh)
         SelectMesh(MeshAt(0), true);
     return QXResults::Ok;
+}
+
+/// Puts copies in place of the meshes that other entities have, too.
+void RQX3dEntity::UnshareMeshes()
+{
+    if (GetContext() == nullptr)
+        return;
+    const QXObjectHold hold(GetContext());
+    QXForEachLiving(meshes, [this](QXObject* mesh) {
+        const JxArray<QXObject*>& entities = GetContext()->ListObjectsOfClass(QXClassIds::Entity3d, true);
+        const bool isShared = std::any_of(entities.begin(), entities.end(), [&](const QXObject* entity) {
+            return entity != this && entity->ReferencesObject(mesh, QXClassIds::Mesh);
+        });
+        auto* const copy = isShared ? static_cast<QXMesh*>(GetContext()->CopyObject(mesh)) : nullptr;
+        if (copy == nullptr)
+            return;
+        JoinSameScenes(copy);
+        if (mesh == activeMesh)
+            SelectMesh(copy, false);
+        std::replace(meshes.begin(), meshes.end(), mesh, static_cast<QXObject*>(copy));
+    });
 }
 
 // Animations

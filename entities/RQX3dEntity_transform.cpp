@@ -388,6 +388,7 @@ void RQX3dEntity::RebaseOnto(const RQX3dEntity* reference)
     const bool isIdentity = (renderFlags & RenderFlags::IsIdentity) != 0;
     if (isIdentity && reference == nullptr)
         return;
+    UnshareMeshes();
     const JxMat4 change = isIdentity ? reference->GetWorldToLocal() : FrameIn(reference);
     if (reference != nullptr) {
         SetWorldTransform(reference->GetWorldTransform(), true);

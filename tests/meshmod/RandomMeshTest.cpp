@@ -74,6 +74,32 @@ struct Corner
 /// The drawn triangles by their keys and the layer or material that they show.
 using Picture = std::multimap<std::array<int, 4>, std::array<Corner, 3>>;
 
+std::string Compare(const Picture& one, const Picture& other, bool withNormals)
+{
+    if (one.size() != other.size())
+        return std::to_string(one.size()) + " triangles, not " + std::to_string(other.size());
+    for (auto a = one.begin(), b = other.begin(); a != one.end(); ++a, ++b) {
+        if (a->first != b->first)
+            return "corners " + std::to_string(a->first[0]) + "," + std::to_string(a->first[1]) + "," +
+                   std::to_string(a->first[2]) + " of " + std::to_string(a->first[3]) + ", not " +
+                   std::to_string(b->first[0]) + "," + std::to_string(b->first[1]) + "," +
+                   std::to_string(b->first[2]) + " of " + std::to_string(b->first[3]);
+        for (std::size_t i = 0; i < 3; ++i) {
+            const Corner& left = a->second[i];
+            const Corner& right = b->second[i];
+            if (!(JxLengthVec3(left.position - right.position) < 0.002f * (1 + JxLengthVec3(right.position))))
+                return "corner " + std::to_string(left.key) + " is " +
+                       std::to_string(JxLengthVec3(left.position - right.position)) + " away";
+            if (left.color != right.color)
+                return "the colour of " + std::to_string(left.key) + " differs";
+            if (withNormals && !(JxLengthVec3(left.normal - right.normal) < 0.03f))
+                return "the normal of " + std::to_string(left.key) + " differs by " +
+                       std::to_string(JxLengthVec3(left.normal - right.normal));
+        }
+    }
+    return {};
+}
+
 class RandomMesh : public MeshBehaviorsTest, public testing::WithParamInterface<int>
 {
 protected:
@@ -94,7 +120,7 @@ protected:
     int KeyOfVertex(int vertex);
     QXMaterial* MaterialOf(unsigned number);
     void Draw(RQX3dEntity& what);
-    Picture Look();
+    Picture Look(RQX3dEntity& what);
     std::string TryBoundsAndPicks(const Picture& picture);
     std::string TryWithout(int companion);
 
@@ -110,7 +136,9 @@ protected:
     bool keepsNormals = false;
     bool isPrelit = false;
     bool hasTangents = false;
-    bool resets = false; ///< copies and loaded objects have no first state
+    bool hasOwnNormals = false;
+    bool resetsLevel = false; ///< copies and loaded objects have no first state
+    bool resetsShape = false; ///< before deformations
     std::vector<Step> steps;
     QXObjectAnimation* animation = nullptr;
     RQX3dEntity* bone = nullptr;
@@ -127,6 +155,7 @@ void RandomMesh::MakeWorld()
     eye.reset();
     MakeContext();
     level = Create<QXLevel>(QXClassIds::Level, "Level");
+    context->SetCurrentLevel(level);
     entity = Create<RQX3dEntity>(QXClassIds::Object3d, "Entity");
     eye = std::make_unique<FakeRenderContext>(*static_cast<RQXRenderManager*>(context->GetRenderManager()));
     context->SetMainRenderContext(eye.get());
@@ -156,13 +185,14 @@ void RandomMesh::MakeWorld()
         entity->SetShapeWeight(1, 0.8f);
     }
     Draw(*entity); // a skin keeps the normals of its first drawing
-    if (!resets)
+    if (!resetsShape)
         return;
     for (QXSceneObject* object : {static_cast<QXSceneObject*>(entity), static_cast<QXSceneObject*>(&Mesh()),
                                   static_cast<QXSceneObject*>(animation)}) {
         if (object == nullptr)
             continue;
-        context->GetObjectManager()->StoreSceneEntryFlags(object, QXSceneEntryFlags::CaptureStateNow);
+        if (resetsLevel)
+            context->GetObjectManager()->StoreSceneEntryFlags(object, QXSceneEntryFlags::CaptureStateNow);
         level->GetLevelScene()->InsertObject(object, false);
     }
 }
@@ -191,6 +221,11 @@ void RandomMesh::MakeMesh()
         mesh->SetFaceMaterial(2 * i + 1, materials[i % 2]);
     }
     mesh->BuildNormals();
+    for (int i = 0; hasOwnNormals && i < Vertices; ++i) {
+        JxVec3 normal;
+        mesh->GetVertexNormal(i, normal);
+        mesh->SetVertexNormal(i, JxNormalizeVec3(normal + JxVec3{0.3f, 0, 0.2f}));
+    }
     mesh->SetLitMode(isPrelit ? QXLitMode::Prelit : QXLitMode::Lit);
     if (hasTangents)
         mesh->SetMeshFlags(mesh->GetMeshFlags() | QXMeshFlags::KeepsTangents);
@@ -299,7 +334,7 @@ void RandomMesh::MakeShapes(unsigned die)
 
 void RandomMesh::Reset(unsigned which)
 {
-    if (!resets)
+    if (!resetsLevel)
         return;
     QXObject* const objects[] = {&Mesh(), entity, animation};
     for (unsigned i = 0; i < 3; ++i) {
@@ -337,7 +372,10 @@ int RandomMesh::KeyOfVertex(int vertex)
 void RandomMesh::ChangeFrame(unsigned die)
 {
     const char* const frames[] = {"Frame", "Mirror", ""};
+    const Picture others = sharer != nullptr ? Look(*sharer) : Picture();
     RunNew("Change Referential", entity, {frames[die % 3]});
+    EXPECT_EQ(Compare(others, sharer != nullptr ? Look(*sharer) : Picture(), true), "")
+        << "where it is shared";
 }
 
 void RandomMesh::Change(int action, const std::array<unsigned, 4>& dice)
@@ -346,7 +384,7 @@ void RandomMesh::Change(int action, const std::array<unsigned, 4>& dice)
     const JxVec3 vector{Between(dice[0], -1, 1), Between(dice[1], -1, 1), Between(dice[2], -1, 1)};
     const char* const axes[] = {"1,0,0", "0,1,0", "0,0,1"};
     const char* const axis = axes[dice[1] % 3];
-    const char* const reset = resets && dice[2] % 2 == 0 ? "TRUE" : "FALSE";
+    const char* const reset = resetsShape && dice[2] % 2 == 0 ? "TRUE" : "FALSE";
     const std::string amount = Number(dice[0], -0.3f, 0.3f);
     switch (action) {
     case 0:
@@ -396,10 +434,17 @@ void RandomMesh::Change(int action, const std::array<unsigned, 4>& dice)
             mesh.GetVertexUV(i, u, v);
             if (KeyOf({u, v}) == static_cast<int>(dice[3] % 5 + 100 * (dice[3] / 5 % 5))) {
                 const QXVertexArray<JxVec3> positions = mesh.GetDeformPositions();
-                positions[i] += vector * 0.3f;
+                JxVec3 way;
+                entity->VectorFromFrame(way, vector * 0.3f);
+                positions[i] += way;
                 mesh.DeformPositionsDone(true, true);
             }
         }
+        return;
+    case 16: // the reset alone
+        if (resetsShape)
+            RunNew(std::array{"Twist", "Bend", "Sine Deform"}[dice[0] % 3], entity,
+                   {"0", "0", axis, "TRUE", dice[1] % 2 == 0 ? "TRUE" : "FALSE"});
         return;
     default:
         mesh.ReplaceMaterial(MaterialOf(dice[0] % 2), MaterialOf(dice[1] % 2), dice[2] % 2 == 0);
@@ -443,6 +488,7 @@ void RandomMesh::Accompany(Companion companion, int action, const std::array<uns
     case Companion::Copies: {
         QXDependencyOptions everything;
         everything.modeWord = QXDependencyOptions::AllOptions;
+        mesh.SetName("source");
         entity = static_cast<RQX3dEntity*>(context->CopyObject(entity, &everything));
         animation = entity->AnimationAt(0);
         Mesh().SetName("mesh");
@@ -484,9 +530,9 @@ void RandomMesh::Do(const Step& step)
         Accompany(static_cast<Companion>(step.companion), step.action, step.dice);
 }
 
-Picture RandomMesh::Look()
+Picture RandomMesh::Look(RQX3dEntity& what)
 {
-    Draw(*entity);
+    Draw(what);
     Picture picture;
     for (const RecordedDraw& draw : RasterizerRecorder::Instance().draws) {
         EXPECT_EQ(draw.type, QXPrimitiveType::TriangleList);
@@ -559,33 +605,7 @@ Picture RandomMesh::Play(int left)
         animation->ApplyAtTime(10, nullptr);
     for (int i = 0; i < 2 && nature != Nature::Smiling; ++i)
         entity->SetShapeWeight(i, 0);
-    return Look();
-}
-
-std::string Compare(const Picture& one, const Picture& other, bool withNormals)
-{
-    if (one.size() != other.size())
-        return std::to_string(one.size()) + " triangles, not " + std::to_string(other.size());
-    for (auto a = one.begin(), b = other.begin(); a != one.end(); ++a, ++b) {
-        if (a->first != b->first)
-            return "corners " + std::to_string(a->first[0]) + "," + std::to_string(a->first[1]) + "," +
-                   std::to_string(a->first[2]) + " of " + std::to_string(a->first[3]) + ", not " +
-                   std::to_string(b->first[0]) + "," + std::to_string(b->first[1]) + "," +
-                   std::to_string(b->first[2]) + " of " + std::to_string(b->first[3]);
-        for (std::size_t i = 0; i < 3; ++i) {
-            const Corner& left = a->second[i];
-            const Corner& right = b->second[i];
-            if (!(JxLengthVec3(left.position - right.position) < 0.002f * (1 + JxLengthVec3(right.position))))
-                return "corner " + std::to_string(left.key) + " is " +
-                       std::to_string(JxLengthVec3(left.position - right.position)) + " away";
-            if (left.color != right.color)
-                return "the colour of " + std::to_string(left.key) + " differs";
-            if (withNormals && !(JxLengthVec3(left.normal - right.normal) < 0.03f))
-                return "the normal of " + std::to_string(left.key) + " differs by " +
-                       std::to_string(JxLengthVec3(left.normal - right.normal));
-        }
-    }
-    return {};
+    return Look(*entity);
 }
 
 std::string RandomMesh::TryWithout(int companion)
@@ -601,17 +621,20 @@ TEST_P(RandomMesh, EndsAsItsTwinWithoutACompanion)
     std::mt19937 random(static_cast<unsigned>(GetParam()));
     const auto below = [&](int limit) { return static_cast<int>(random() % static_cast<unsigned>(limit)); };
     nature = static_cast<Nature>(below(static_cast<int>(Nature::Count)));
-    resets = below(2) == 0;
+    resetsLevel = below(2) == 0;
+    resetsShape = resetsLevel || below(2) == 0;
+    hasOwnNormals = below(3) == 0;
     isPrelit = below(3) == 0;
     hasTangents = below(3) == 0;
     std::vector<int> companions;
     for (int i = 0; i < static_cast<int>(Companion::Count); ++i) {
         const auto companion = static_cast<Companion>(i);
-        const bool suits = (!resets || (companion != Companion::Copies && companion != Companion::Files &&
-                                        companion != Companion::Frames)) &&
-                           (nature != Nature::Smiling ||
-                            (companion != Companion::Levels && companion != Companion::Shapes)) &&
-                           (nature != Nature::Animated || companion != Companion::Frames);
+        const bool suits =
+            (!resetsLevel || (companion != Companion::Copies && companion != Companion::Frames)) &&
+            (!resetsShape || companion != Companion::Files) &&
+            (nature != Nature::Smiling ||
+             (companion != Companion::Levels && companion != Companion::Shapes)) &&
+            (nature != Nature::Animated || companion != Companion::Frames);
         if (suits && below(2) == 0)
             companions.push_back(i);
     }
@@ -619,12 +642,14 @@ TEST_P(RandomMesh, EndsAsItsTwinWithoutACompanion)
         return std::find(companions.begin(), companions.end(), static_cast<int>(companion)) !=
                companions.end();
     };
-    hasLayer = !has(Companion::Copies) && !has(Companion::Files);
+    hasLayer = !has(Companion::Copies) && !has(Companion::Files) && (resetsLevel || !has(Companion::Sharing));
     keepsNormals = !has(Companion::Renumbering) && !isPrelit; // corners that part have normals of their own
     const int stepCount = 4 + below(20);
     for (int i = 0; i < stepCount; ++i) {
-        constexpr int inAnyFrame[] = {9, 12, 14, 15};
-        Step step{-1, has(Companion::Frames) ? inAnyFrame[below(4)] : below(16), {}};
+        constexpr int inAnyFrame[] = {9, 12, 13, 14, 15, 16};
+        Step step{-1, has(Companion::Frames) ? inAnyFrame[below(6)] : below(17), {}};
+        if (step.action == 8 && resetsLevel && has(Companion::Sharing))
+            continue;
         if (!companions.empty() && below(2) == 0)
             step = {companions[static_cast<std::size_t>(below(static_cast<int>(companions.size())))],
                     below(6),
