@@ -45,6 +45,16 @@ bool IsTargetObject(const Node& node)
     const HostObject* object = node.Evaluate(0).object;
     return object != nullptr && object->Class() == TargetObjectClass;
 }
+
+/// Whether the node is a bone or hangs on one. The body of a biped begins a figure of its own.
+bool BelongsToBones(const Node& node)
+{
+    if (node.IsRoot() || IsController(node, BipedBodyControllerClass))
+        return false;
+    const bool isBone = IsController(node, BipedSlaveControllerClass) ||
+                        (node.object != nullptr && node.object->Class() == BoneObjectClass);
+    return isBone || BelongsToBones(*node.Parent());
+}
 } // namespace
 
 bool Max2Zko::IsBiped(const Node& node)
@@ -62,8 +72,12 @@ bool Max2Zko::ConvertNode(Node& node)
         }
         return true;
     };
-    if (onlySelected && !node.selected)
+    if (onlySelected && !node.selected) {
+        // A gesture moves a few bones of a character that has the others as well. Files hold none of these.
+        if (options.exportAnimationOnly && node.object != nullptr && BelongsToBones(node))
+            PlaceEntity(node, *exportContext->CreateEntity(node.name.c_str(), GeKeyOf(&node)));
         return convertChildren();
+    }
 
     ++running.nodesDone;
     if (running.progressShown && running.nodeCount > 0)
@@ -215,6 +229,9 @@ void Max2Zko::PlaceEntity(Node& node, RQX3dEntity& entity)
         running.groupStack.Back()->AddObject(&entity);
 
     if (node.Parent() == nullptr || node.Parent()->IsRoot())
+        return;
+    // Riders go their own way where their horse is left out.
+    if (onlySelected && !node.Parent()->selected && IsController(node, BipedBodyControllerClass))
         return;
     AttachEntity(node, entity, FindNodeEntity(node.Parent()));
 }

@@ -1,7 +1,9 @@
 #include "animation/QXAnimation.h"
+#include "animation/QXObjectAnimation.h"
 #include "entities/characters/RQXBodyPart.h"
 #include "entities/characters/RQXCharacter.h"
 #include "entities/grids/RQXPlace.h"
+#include "maxplugin/HostAxes.h"
 #include "platform/host/HostClassIds.h"
 #include "platform/host/samples/SampleScene.h"
 #include "tests/maxplugin/ExportedScene.h"
@@ -123,6 +125,26 @@ TEST_F(CharacterExport, WalksFromWhereTheRangeBegins)
     character->ChangeRenderFlags(QX3dRenderFlags::CharacterSeen, 0);
     character->ProcessAnimation(halfSecond);
     ExpectSamePlaces(45, 1);
+}
+
+TEST_F(CharacterExport, RidersRideWithoutTheirHorse)
+{
+    Node* saddle = scene->AddNode("Saddle", scene->FindNode("Bone01")->object);
+    auto* way = scene->Make<FunctionController>(BipedSlaveControllerClass);
+    way->transform = [](TimeValue t, const Matrix3& parent) {
+        return Matrix3::Translation({static_cast<float>(t) / Frame(1), 0, 5}) * parent;
+    };
+    saddle->transform = way;
+    Node* rider = scene->FindNode("Bip01");
+    scene->MoveNode(rider, saddle);
+    SelectBody();
+    exporter->options.SetMode(ExportMode::AnimationOnly);
+    Export(true);
+
+    auto* ride = Find<QXObjectAnimation>("Bip01", QXClassIds::ObjectAnimation);
+    JxVec3 place;
+    ASSERT_TRUE(ride && ride->SamplePosition(30, place));
+    EXPECT_LT(JxLengthVec3(place - SwapAxes(rider->NodeMatrix(Frame(30)).rows[3])), 1e-3f);
 }
 
 TEST_F(CharacterExport, TakesInTheWholeScene)

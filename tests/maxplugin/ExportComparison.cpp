@@ -139,7 +139,7 @@ std::string ExportComparison::Compare(std::uint32_t seed, SceneKinds& kinds)
                 difference = CompareNode(node, frame);
         });
     };
-    const auto play = [&](QXAnimation* played, const Interval& range) {
+    const auto play = [&](const std::vector<QXAnimation*>& played, const Interval& range) {
         // At the ends, and to and fro between them.
         const int first = range.start / Frame(1);
         const int last = range.end / Frame(1);
@@ -149,9 +149,10 @@ std::string ExportComparison::Compare(std::uint32_t seed, SceneKinds& kinds)
         for (int frame = last - 1; frame > first; frame -= 3)
             frames.push_back(frame);
         for (const int frame : frames) {
-            if (played)
-                played->MoveToFrame(static_cast<float>((frame - first) * Frame(1)) *
-                                    played->QueryFrameRate() / TicksPerSecond);
+            for (QXAnimation* each : played)
+                if (each)
+                    each->MoveToFrame(static_cast<float>((frame - first) * Frame(1)) *
+                                      each->QueryFrameRate() / TicksPerSecond);
             compareAll(frame);
         }
     };
@@ -170,28 +171,29 @@ std::string ExportComparison::Compare(std::uint32_t seed, SceneKinds& kinds)
                    [&](const Node& node) { differences[&node] += CompareSimplerForms(node); });
     }
     const Interval next{range.end, range.end + (range.end - range.start)};
-    if (QXAnimation* another = random.playsInTurn ? ExportAnother(next) : nullptr) {
+    if (QXAnimation* another = random.playsInTurn ? ExportAnother(next, false) : nullptr) {
         another->MoveToStep(1);
         // What plays on top of others goes on as they left it.
         if (!random.options.reduceRedondantKeys || !random.options.ignore1KeyAnimation) {
             PlaceCharacter(next.start);
-            play(another, next);
+            // Moves some of the parts once more, to where they are.
+            play({another, random.hasGesture ? ExportAnother(next, true) : nullptr}, next);
         }
         PlaceCharacter(range.start);
     }
-    play(animation, range);
+    play({animation}, range);
     std::string all;
     for (const auto& [node, difference] : differences)
         all += difference;
     return all;
 }
 
-QXAnimation* ExportComparison::ExportAnother(const Interval& range)
+QXAnimation* ExportComparison::ExportAnother(const Interval& range, bool onlySelected)
 {
     const Interval former = std::exchange(scene->animationRange, range);
     exporter->options.SetMode(ExportMode::AnimationOnly);
     const std::string target = folder.File("another.zko");
-    exporter->ExportScene(target.c_str(), GetCOREInterface(), false);
+    exporter->ExportScene(target.c_str(), GetCOREInterface(), onlySelected);
     QXAnimation* another = nullptr;
     for (QXObject* object : SceneFileReader(target).LoadInto(*loaded))
         if (object->ClassId() == QXClassIds::KeyedAnimation)

@@ -31,7 +31,7 @@ public:
 
 private:
     /// Gives the character an animation of another part of the scene's time; null when the scene has none.
-    QXAnimation* ExportAnother(const Interval& range);
+    QXAnimation* ExportAnother(const Interval& range, bool onlySelected);
     /// Where its root is at that time: the ways of animations count from where the character stands.
     void PlaceCharacter(TimeValue t);
     /// As the host shows the node: its shape of one frame where it stands at another.

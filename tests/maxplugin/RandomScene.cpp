@@ -80,8 +80,7 @@ class SceneMaker
 {
 public:
     SceneMaker(std::uint32_t seed, SceneKinds& kinds)
-        : made{std::make_unique<Scene>(), {}, false, false, {}, 0}, dice(seed), kinds(kinds),
-          surfaces(*made.scene, kinds)
+        : made{std::make_unique<Scene>(), {}}, dice(seed), kinds(kinds), surfaces(*made.scene, kinds)
     {
         Dice first = dice.Fork();
         const int later = first.Number(1, 20);
@@ -119,7 +118,7 @@ private:
     Node* ChooseParent(Dice from);
     void Stand(Node& node, Dice from);
     /// Leaves the node where it is, but what moves it answers its whole matrix at once, as figures do.
-    void MoveAsWhole(Node& node, Dice from);
+    void MoveAsWhole(Node& node, ClassId kind, Dice from);
     void Aim(Node& node, Dice from);
     HostObject* MakeCurve(Dice from);
     const Node* ChooseOriginal(Dice from);
@@ -239,6 +238,10 @@ void SceneMaker::AddNode(Dice from)
 
     Node* node = scene().AddNode("Dummy " + number, nullptr, parent);
     Stand(*node, from.Fork());
+    if (isBody && isPart && !node->transform->ScaleController() && May(from, "gestures", 0.5f)) {
+        MoveAsWhole(*node, BipedSlaveControllerClass, from.Fork());
+        made.hasGesture = true;
+    }
     if (kind < 0.6f) {
         node->name = "Mesh " + number;
         if (May(object, "materials", 0.7f))
@@ -424,8 +427,10 @@ void SceneMaker::Stand(Node& node, Dice from)
     }
 
     Dice whole = from.Fork();
-    if (!transform.scaleController && May(whole, "whole transforms", 0.1f))
-        MoveAsWhole(node, whole);
+    if (!transform.scaleController && May(whole, "whole transforms", 0.1f)) {
+        const bool isFigure = whole.Chance(0.5f);
+        MoveAsWhole(node, isFigure ? BipedSlaveControllerClass : FunctionControllerClass, whole);
+    }
 
     const bool isSampled = May(sampled, "sampled controllers", 0.3f);
     if (!isSampled || (!isPlain && !kinds.Allow("sampled controllers of what is stretched or mirrored")))
@@ -454,14 +459,12 @@ void SceneMaker::Stand(Node& node, Dice from)
     }
 }
 
-void SceneMaker::MoveAsWhole(Node& node, Dice from)
+void SceneMaker::MoveAsWhole(Node& node, ClassId kind, Dice from)
 {
     const Controller* own = node.transform;
-    const bool isFigure = from.Chance(0.5f);
     // Whatever its parent does. Samples that are further apart don't make up for that.
     const bool isFree = from.Chance(0.3f) && IsSampledClosely();
-    auto* whole =
-        scene().Make<FunctionController>(isFigure ? BipedSlaveControllerClass : FunctionControllerClass);
+    auto* whole = scene().Make<FunctionController>(kind);
     whole->transform = [own, isFree](TimeValue t, const Matrix3& parent) {
         return own->TransformAt(t, isFree ? Matrix3() : parent);
     };

@@ -32,8 +32,9 @@ struct RandomScene
     ExportOptions options;
     bool onlySelected = false;
     bool playsInTurn = false; ///< a character, with another animation
+    bool hasGesture = false;  ///< one more for the selected parts alone; all of them hang on a bone
     /// Simpler forms that stand where the full one does, whatever their own axes.
-    std::set<const Node*> formsInPlace;
+    std::set<const Node*> formsInPlace{};
     int cut = 0; ///< the frame from which on some things without keys stand elsewhere
 };
 
