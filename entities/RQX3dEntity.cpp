@@ -363,6 +363,13 @@ void RQX3dEntity::UpdateWorldMatrix()
         JxMultiplyAffineMatrices(worldMatrix, parent->worldMatrix, localMatrix);
     else
         worldMatrix = localMatrix;
+    FindMirroring();
+}
+
+void RQX3dEntity::FindMirroring()
+{
+    const bool isMirrored = JxMatrixDeterminant3x3(worldMatrix) < 0.0f;
+    renderFlags = isMirrored ? renderFlags | RenderFlags::Mirrored : renderFlags & ~RenderFlags::Mirrored;
 }
 
 void RQX3dEntity::UpdateLocalMatrix()
@@ -413,6 +420,7 @@ void RQX3dEntity::RecomputeLocalFromWorld(bool keepChildren, bool invalidateAnce
 {
     WorldMatrixChanged(invalidateAncestors);
     renderFlags &= ~RenderFlags::InverseCurrent;
+    FindMirroring();
     UpdateLocalMatrix();
     UpdateChildren(keepChildren);
 }

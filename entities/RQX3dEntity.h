@@ -349,6 +349,7 @@ private:
     static RQX3dEntity* NextBelow(const RQX3dEntity* top, const RQX3dEntity* current, bool descend);
     void WorldMatrixChanged(bool invalidateAncestors);
     void UpdateWorldMatrix();
+    void FindMirroring();
     void UpdateLocalMatrix();
     void UpdateChildren(bool keepChildren);
     JxMat4 FrameIn(const RQX3dEntity* reference) const;

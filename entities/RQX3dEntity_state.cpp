@@ -60,11 +60,6 @@ struct Options
         Animations = 4,
     };
 };
-
-bool IsMirrored(const JxMat4& matrix)
-{
-    return JxMatrixDeterminant3x3(matrix) < 0.0f;
-}
 } // namespace
 
 // Saving
@@ -231,10 +226,10 @@ void RQX3dEntity::LoadMeshes(QXChunk& chunk)
 }
 
 /// Which of the moments' flags the entity has is its own matter, above all whether the render manager lists
-/// it.
+/// it. Whether it is mirrored follows from its matrix.
 void RQX3dEntity::TakeRenderFlags(std::uint32_t flags)
 {
-    constexpr std::uint32_t own = RenderFlags::Moved | RenderFlags::Settled;
+    constexpr std::uint32_t own = RenderFlags::Moved | RenderFlags::Settled | RenderFlags::Mirrored;
     SetRenderFlags((flags & ~own) | (renderFlags & own));
 }
 
@@ -250,10 +245,8 @@ void RQX3dEntity::LoadPlacement(QXChunk& chunk)
         matrix.SetRow(row, vector);
     }
 
-    std::uint32_t loaded = savedRenderFlags & LoadedRenderFlags &
-                           ~(RenderFlags::Mirrored | RenderFlags::Shown | RenderFlags::HiddenWithChildren);
-    if (IsMirrored(matrix))
-        loaded |= RenderFlags::Mirrored;
+    std::uint32_t loaded =
+        savedRenderFlags & LoadedRenderFlags & ~(RenderFlags::Shown | RenderFlags::HiddenWithChildren);
     if (HasObjectFlags(QXObjectFlags::Shown))
         loaded |= RenderFlags::Shown;
     if (HasObjectFlags(QXObjectFlags::HiddenWithChildren))
@@ -290,8 +283,6 @@ void RQX3dEntity::LoadOldPlacement(QXChunk& chunk)
         chunk.SkipWords(1);
         JxMat4 matrix;
         chunk.FetchMatrix(matrix);
-        const std::uint32_t mirrored = RenderFlags::Mirrored;
-        ChangeRenderFlags(IsMirrored(matrix) ? mirrored : 0, IsMirrored(matrix) ? 0 : mirrored);
         SetWorldTransform(matrix, true);
     }
 }

@@ -6,7 +6,6 @@
 #include "mathlib/math/JxQuat.h"
 #include "mathlib/math/JxTransform.h"
 
-#include <algorithm>
 #include <cmath>
 
 namespace {
@@ -390,6 +389,7 @@ void RQX3dEntity::RebaseOnto(const RQX3dEntity* reference)
         return;
     UnshareMeshes();
     const JxMat4 change = isIdentity ? reference->GetWorldToLocal() : FrameIn(reference);
+    const std::uint32_t wasMirrored = renderFlags & RenderFlags::Mirrored;
     if (reference != nullptr) {
         SetWorldTransform(reference->GetWorldTransform(), true);
         renderFlags &= ~RenderFlags::IsIdentity;
@@ -398,15 +398,8 @@ void RQX3dEntity::RebaseOnto(const RQX3dEntity* reference)
         renderFlags |= RenderFlags::IsIdentity;
     }
 
-    // Whoever loads the entity tells by its matrix whether its faces are mirrored. Patches have only one
-    // order.
-    const bool isMirrored = JxMatrixDeterminant3x3(worldMatrix) < 0.0f;
-    const bool turnsFaces = isMirrored != ((renderFlags & RenderFlags::Mirrored) != 0) &&
-                            std::none_of(meshes.begin(), meshes.end(), [](const QXObject* mesh) {
-                                return QXObjectDerivesFrom(mesh, QXClassIds::PatchMesh);
-                            });
-    if (turnsFaces)
-        renderFlags ^= RenderFlags::Mirrored;
+    // Vertices may be mirrored by the way into the new frame.
+    const bool turnsFaces = (renderFlags & RenderFlags::Mirrored) != wasMirrored;
     for (int i = 0; i < MeshCount(); ++i) {
         auto& mesh = static_cast<RQXMesh&>(*MeshAt(i));
         if (turnsFaces)

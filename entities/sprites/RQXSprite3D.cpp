@@ -347,11 +347,11 @@ BatchQuad RQXSprite3D::DescribeQuad(const QXMaterial& shown) const
     return quad;
 }
 
-/// Shaders and most effects want to know the entity.
+/// Shaders and most effects want to know the entity, and sprites that are drawn together have one winding.
 bool RQXSprite3D::CanBeBatched() const
 {
-    return RQX3dEntity::CanBeBatched() && material != nullptr && material->GetShaderData() == nullptr &&
-           material->GetEffect() == QXMaterialEffect::None;
+    return RQX3dEntity::CanBeBatched() && (renderFlags & RenderFlags::Mirrored) == 0 && material != nullptr &&
+           material->GetShaderData() == nullptr && material->GetEffect() == QXMaterialEffect::None;
 }
 
 void RQXSprite3D::FileShape(QXRenderContext& renderContext, BatchPriorityGroup& group)

@@ -217,7 +217,7 @@ public:
     std::shared_ptr<QXChunk> GetSourceState() const { return sinceState.source; }
     /// Shows the other side of the faces, in the light of this one. Whoever mirrors the vertices calls it
     /// before.
-    void TurnFaces();
+    virtual void TurnFaces();
     /// Moves all vertices, with their normals, into another frame. States of the mesh follow when their
     /// vertices are loaded. The shapes of a skinned mesh stay with the skin, unless that is moved, too.
     void ChangeFrame(const JxMat4& matrix, bool withSkin);

@@ -51,6 +51,25 @@ void PatchModel::ComputePatchInterior(const QXPatch& patch)
     }
 }
 
+void PatchModel::TurnPatches()
+{
+    for (int i = 0; i < patches.Count(); ++i) {
+        QXPatch& patch = patches[i];
+        const int sides = patch.SideCount();
+        const auto turnCorners = [sides](std::array<std::uint16_t, 4>& corners) {
+            if (sides != 0)
+                std::reverse(corners.begin() + 1, corners.begin() + sides);
+        };
+        turnCorners(patch.vertices);
+        turnCorners(patch.interiors);
+        std::reverse(patch.vectors.begin(), patch.vectors.begin() + 2 * sides);
+        std::reverse(patch.edges.begin(), patch.edges.begin() + sides);
+        for (QXPatchChannel& channel : channels)
+            if (QXTexturePatch* const texture = channel.patches.GetAt(i))
+                turnCorners(texture->vertices);
+    }
+}
+
 void PatchModel::PlaceEdgeVectors()
 {
     JxArray<JxVec3> normals;

@@ -84,6 +84,8 @@ struct PatchModel
     std::array<JxVec3, 9> ComputePatchAux(const QXPatch& patch) const;
     /// Puts the interior vectors where the handles of their corners lead together.
     void ComputePatchInterior(const QXPatch& patch);
+    /// Has the corners of each patch follow each other the other way round, from the same one on.
+    void TurnPatches();
     /// Lays the handles of all edges into the planes that touch the corners.
     void PlaceEdgeVectors();
 

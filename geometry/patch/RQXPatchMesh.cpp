@@ -154,6 +154,14 @@ void RQXPatchMesh::DeformUVsDone(int)
     patchFlags &= ~Flags::Tessellated;
 }
 
+void RQXPatchMesh::TurnFaces()
+{
+    model.TurnPatches();
+    topologyChanged = true;
+    patchFlags &= ~Flags::Tessellated;
+    InvalidateRenderData();
+}
+
 // Materials
 
 void RQXPatchMesh::MaterialsChanged()

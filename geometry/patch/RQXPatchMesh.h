@@ -89,6 +89,7 @@ public:
     int GetIterationCount() const { return iterationCount; }
     void TessellatePatches() override;
     void ClearRenderMesh();
+    void TurnFaces() override;
     std::uint32_t GetPatchFlags() const { return patchFlags; }
     void SetPatchFlags(std::uint32_t flags) { patchFlags = flags; }
 

@@ -153,6 +153,7 @@ void SceneFrame::Paint(std::uint32_t options)
     if ((options & Options::Skip3d) == 0) {
         cameraPlace.emplace(scene.GetCamera());
         Draw3dScene(options);
+        winding.Set(0);
         cameraPlace.reset();
     }
     DrawLayer2D(options, false);
@@ -188,6 +189,8 @@ void SceneFrame::Draw3dScene(std::uint32_t options)
     else
         view.UpdateProjection(false);
     scene.PrepareCameraMatrices();
+    // A mirrored viewpoint sees all faces turned round.
+    winding.Set(JxMatrixDeterminant3x3(rasterizer.GetViewMatrix()) < 0.0f);
 
     JxCycleTimer timer;
     timer.Start();

@@ -175,6 +175,31 @@ TEST_F(PatchMeshTest, BoundsAndPicksFollowBeforeTheNextDrawing)
     EXPECT_EQ(entity->GetBox(false).max.x, 20);
 }
 
+TEST_F(PatchMeshTest, MirroredFramesLeaveTheSurfaceAsItWas)
+{
+    RQXPatchMesh* const mesh = CreateRow();
+    AddUVs(*mesh, QXMesh::BaseChannel, false);
+    mesh->SetIterationCount(2);
+    mesh->TessellatePatches();
+    auto* const entity = Create<RQX3dEntity>(QXClassIds::Entity3d);
+    entity->SelectMesh(mesh);
+    auto* const mirror = Create<RQX3dEntity>(QXClassIds::Entity3d);
+    mirror->SetScaling({-1, 1, 1});
+    entity->RebaseOnto(mirror);
+    mesh->TessellatePatches();
+    ExpectWholeRow(*mesh);
+    for (int i = 0; i < mesh->GetVertexCount(); ++i) {
+        JxVec3 place;
+        mesh->GetVertexPosition(i, place);
+        entity->PointToFrame(place, place);
+        float u = 0;
+        float v = 0;
+        mesh->GetVertexUV(i, u, v, QXMesh::BaseChannel);
+        EXPECT_NEAR(u, place.x, 1e-5f) << i;
+        EXPECT_NEAR(v, place.y, 1e-5f) << i;
+    }
+}
+
 TEST_F(PatchMeshTest, HardEdgesAndTextureSeamsKeepTheirSidesApart)
 {
     struct Case

@@ -348,6 +348,35 @@ TEST_F(RenderContextTest, SpritesOfOneMaterialAreOneDraw)
     EXPECT_EQ(std::ranges::min(single, {}, leftmost).vertices[0].diffuse, draws[0].vertices[0].diffuse);
 }
 
+TEST_F(RenderContextTest, MirroredSpritesShowTheirFront)
+{
+    RQXCamera* const camera = AttachCamera({});
+    auto* const sprite = Create<RQXSprite3D>(QXClassIds::Sprite3d);
+    sprite->SetSpriteMaterial(CreateMaterial({1.0f, 0.0f, 0.0f, 1.0f}));
+    view->AttachObject(sprite);
+    const auto place = [](RQX3dEntity& entity, float z, bool isMirrored) {
+        JxMat4 matrix;
+        matrix[0][0] = isMirrored ? -1.0f : 1.0f;
+        matrix[3][2] = z;
+        entity.SetWorldTransform(matrix);
+    };
+    for (int i = 0; i < 16; ++i) {
+        Write("QX2_3D/BatchingDisable", i % 2);
+        place(*camera, 0.0f, i / 2 % 2 != 0);
+        sprite->SetFacingMode(i / 4 % 2 == 0 ? QXSprite3DMode::Billboard : QXSprite3DMode::Orientable);
+        place(*sprite, 20.0f, i / 8 != 0);
+        const std::vector<RecordedDraw> draws = DrawFrame();
+        ASSERT_EQ(draws.size(), 1u);
+        JxVec3 corners[3];
+        for (std::size_t corner = 0; corner < 3; ++corner) {
+            const JxVec4& position = draws[0].vertices[corner].position;
+            JxTransformPoint(corners[corner], draws[0].view, {position.x, position.y, position.z});
+        }
+        const bool facesViewer = JxCrossVec3(corners[1] - corners[0], corners[2] - corners[0]).z < 0.0f;
+        EXPECT_NE(facesViewer, draws[0].State(State::InverseWinding) != 0) << i;
+    }
+}
+
 TEST_F(RenderContextTest, FollowsItsWindow)
 {
     JxRect rect;

@@ -77,8 +77,19 @@ void DescribeStages(RecordedDraw& draw, std::vector<Shape> shapes, Picture& pict
     }
 }
 
+/// Whether one sees the inner sides of the faces. Sprites lie in the world, mirrored or not.
+bool IsInsideOut(const RecordedDraw& draw)
+{
+    JxMat4 toView;
+    JxMultiplyMatrices(toView, draw.view, draw.world);
+    const bool isMirrored = JxMatrixDeterminant3x3(toView) < 0.0f;
+    return draw.type == QXPrimitiveType::TriangleList && !(draw.world == JxIdentityMatrix) &&
+           isMirrored != (draw.State(State::InverseWinding) != 0);
+}
+
 void Describe(RecordedDraw& draw, Picture& picture)
 {
+    EXPECT_FALSE(IsInsideOut(draw));
     const bool isLayer = draw.State(State::AlphaBlend) != 0 && draw.State(State::DepthWrite) == 0;
     const bool isBlended = draw.State(State::AlphaBlend) != 0 && !isLayer;
     const bool isLit = draw.State(State::Lighting) != 0;
@@ -618,7 +629,13 @@ void SharedWorld::ReplaceObject()
 
 void SharedWorld::ChangeCamera(RQXCamera& camera)
 {
-    switch (Below(5)) {
+    switch (Below(7)) {
+    case 5:
+        camera.SetScaling({1.0f, Below(2) == 0 ? -1.0f : 1.0f, 1.0f});
+        break;
+    case 6:
+        camera.AttachToParent(Below(3) == 0 ? nullptr : Any(entities), Below(2) == 0);
+        break;
     case 0:
         camera.SetViewAngle(0.5f + Between(0, 1));
         break;
