@@ -107,6 +107,28 @@ TEST_F(Entity3dTransform, ScaleSurvivesRotationsAndChildrenStay)
     EXPECT_EQ(child->GetWorldTransform(), place);
 }
 
+TEST_F(Entity3dTransform, RotationsGoThereAndBackWhateverIsMirrored)
+{
+    RandomMath random;
+    for (int i = 0; i < 64; ++i) {
+        // Whole scales, since a turned child of what is stretched has no right angles.
+        const auto place = [&](bool isMirrored) {
+            return CreateAt(random.Vec3(9.0f), {isMirrored ? -2.0f : 2.0f, 2.0f, 2.0f}, random.Rotation());
+        };
+        RQX3dEntity* const entity = place(i % 2 != 0);
+        RQX3dEntity* const parent = place(i / 2 % 2 != 0);
+        const RQX3dEntity* const references[] = {nullptr, parent, place(false), place(true)};
+        entity->AttachToParent(parent, i / 4 % 2 != 0);
+        const JxMat4 before = entity->GetWorldTransform();
+        const RQX3dEntity* const reference = references[i / 8 % 4];
+        JxQuat rotation;
+        entity->GetRotation(rotation, reference);
+        entity->SetRotation(rotation, reference, false, true);
+        for (int row = 0; row < 4; ++row)
+            ExpectNear(entity->GetWorldTransform().GetRow(row), before.GetRow(row), 1e-4f);
+    }
+}
+
 TEST_F(Entity3dTransform, ScalesOfZeroLeaveDirections)
 {
     RQX3dEntity* entity = CreateAt({}, {2.0f, 2.0f, 2.0f});
