@@ -242,6 +242,7 @@ void RQXMesh::DrawWithOverride(const DrawJob& job, const Override& override)
     if (override.with.material != nullptr) {
         job.target.WriteRenderState(State::Lighting, override.isLit);
         override.with.material->ApplyToContext(&job.view, override.isLit, 0);
+        job.target.WriteTextureStageState(1, QXTextureStageState::StageBlend, 0);
     }
     draw();
 }
