@@ -7,6 +7,8 @@
 #include "mathlib/math/JxRect.h"
 #include "render/scene/RenderNode.h"
 
+#include <functional>
+
 enum class QXBoxVisibility : std::int32_t;
 struct BatchPriorityGroup;
 struct JxQuat;
@@ -311,6 +313,9 @@ public:
     /// Gives the active mesh this entity's own pose again, should another entity have been drawn with it
     /// since.
     void RestorePose();
+    /// Runs callbacks right before the entity or its mesh is drawn. When they draw frames, these may turn the
+    /// entity to another viewpoint and give its mesh the pose of another one: it gets its own back.
+    void RunPreCallbacks(QXRenderContext& renderContext, const std::function<void()>& run);
 
 protected:
     void EnterScene(QXScene* scene, bool withDependencies) override;

@@ -191,7 +191,7 @@ void RQX3dEntity::DrawIntoBatch(QXRenderContext& renderContext, BatchPriorityGro
     // The callbacks may clear the list that they stand in.
     const std::shared_ptr<QXDrawCallbacks> callbacks = GetDrawCallbacks();
     if (callbacks != nullptr)
-        RunTimed(renderContext, [&] { callbacks->RunPreCallbacks(&renderContext, this); });
+        RunPreCallbacks(renderContext, [&] { callbacks->RunPreCallbacks(&renderContext, this); });
     if (IsMarkedForDeletion())
         return;
     if (IsShapeShown())
@@ -221,7 +221,7 @@ void RQX3dEntity::DrawDirectly(QXRenderContext& renderContext)
     if (!deformsLate)
         DeformMesh(&renderContext);
     if (callbacks != nullptr)
-        RunTimed(renderContext, [&] { callbacks->RunPreCallbacks(&renderContext, this); });
+        RunPreCallbacks(renderContext, [&] { callbacks->RunPreCallbacks(&renderContext, this); });
     if (IsMarkedForDeletion())
         return;
     if (deformsLate)
@@ -232,6 +232,20 @@ void RQX3dEntity::DrawDirectly(QXRenderContext& renderContext)
         DrawShape(renderContext, rasterizer);
     if (callbacks != nullptr && !IsMarkedForDeletion())
         RunTimed(renderContext, [&] { callbacks->RunPostCallbacks(&renderContext, this); });
+}
+
+void RQX3dEntity::RunPreCallbacks(QXRenderContext& renderContext, const std::function<void()>& run)
+{
+    const auto countFrames = [this] { return GetContext() != nullptr ? GetContext()->ChangeCounter : 0; };
+    const std::int32_t framesBefore = countFrames();
+    RunTimed(renderContext, run);
+    if (countFrames() == framesBefore || IsMarkedForDeletion())
+        return;
+    TestFrustum(&renderContext, 0);
+    DeformMesh(&renderContext);
+    const bool isMeshBeingDrawn = renderContext.GetCurrentEntity() == this;
+    if (skin != nullptr && isMeshBeingDrawn)
+        skin->PrepareHardwareSkinning(renderContext.RasterizerContext(), this);
 }
 
 /// Moves the vertices of the active mesh to where this entity wants them.

@@ -134,8 +134,13 @@ QXResult RQXMesh::Draw(QXRenderContext* renderContext, RQX3dEntity* entity)
 
     // The callbacks may clear the list that they stand in.
     const std::shared_ptr<QXMeshDrawCallbacks> list = callbacks;
-    if (list != nullptr && list->HasPreCallbacks())
-        RunTimed(*renderContext, [&] { list->RunPreCallbacks(renderContext, entity, this); });
+    if (list != nullptr && list->HasPreCallbacks()) {
+        const auto run = [&] { list->RunPreCallbacks(renderContext, entity, this); };
+        if (entity != nullptr)
+            entity->RunPreCallbacks(*renderContext, run);
+        else
+            RunTimed(*renderContext, run);
+    }
     if (IsMarkedForDeletion() || (entity != nullptr && entity->IsMarkedForDeletion()))
         return QXResults::Ok;
     if (list != nullptr && list->HasOverride())

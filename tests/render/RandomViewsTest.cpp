@@ -1,3 +1,4 @@
+#include "Sources/QXScopedValue.h"
 #include "Sources/objects/QXObjectState.h"
 #include "animation/QXSkin.h"
 #include "behavior/scenes/QXLevel.h"
@@ -158,6 +159,9 @@ public:
 
     void Change();
     void Draw(int view) { views[view]->RenderFrame(0); }
+    /// Some things get callbacks, which may draw other frames. Nobody must see these.
+    void AddCallbacks(bool drawFrames);
+    void DrawAside();
     /// Whether one material takes the place of all others.
     bool HasOverride(int view) const
     {
@@ -220,6 +224,9 @@ private:
     std::vector<RQX3dPointCloud*> clouds;
     QXMesh* skinned = nullptr; ///< of skinned entities only
     std::vector<RQXCamera*> cameras;
+    RQXTexture* reflection;
+    int framesAside = 0;
+    bool isDrawingAside = false;
 };
 
 SharedWorld::SharedWorld(unsigned seed) : random(seed)
@@ -273,6 +280,39 @@ SharedWorld::SharedWorld(unsigned seed) : random(seed)
         cloud->SetLocation(AnyPlace());
         Show(cloud);
     }
+    reflection = static_cast<RQXTexture*>(context->CreateObject(QXClassIds::Texture));
+    reflection->Create(64, 64, 32, 0);
+}
+
+void SharedWorld::AddCallbacks(bool drawFrames)
+{
+    isDrawingAside = !drawFrames;
+    const auto argument = reinterpret_cast<std::intptr_t>(this);
+    const auto ofObject = [](QXRenderContext*, RQXRenderObject*, std::intptr_t world) {
+        reinterpret_cast<SharedWorld*>(world)->DrawAside();
+    };
+    const auto ofMesh = [](QXRenderContext*, RQX3dEntity*, QXMesh*, std::intptr_t world) {
+        reinterpret_cast<SharedWorld*>(world)->DrawAside();
+    };
+    for (std::size_t i = 0; i < entities.size(); i += 3)
+        entities[i]->AddBeforeDrawCallback(ofObject, argument);
+    sprites[0]->AddBeforeDrawCallback(ofObject, argument);
+    meshes[0]->AddPreRenderCallback(ofMesh, argument);
+    skinned->AddPreRenderCallback(ofMesh, argument);
+}
+
+/// Draws one of the views into a texture, as for a mirror.
+void SharedWorld::DrawAside()
+{
+    if (isDrawingAside)
+        return;
+    const QXScopedValue<bool> aside(isDrawingAside, true);
+    const std::vector<RecordedDraw> shown = std::move(RasterizerRecorder::Instance().draws);
+    RQXRenderContext& view = *views[++framesAside % ViewCount];
+    view.RedirectToTexture(reflection);
+    view.RenderFrame(0);
+    view.RedirectToTexture(nullptr);
+    RasterizerRecorder::Instance().draws = shown;
 }
 
 /// Two entities have the same mesh, each with bones of its own.
@@ -781,6 +821,8 @@ TEST_F(RandomViews, LookAsIfMadeAnew)
     for (unsigned round = 0; round < 60; ++round) {
         std::mt19937 frames(round);
         SharedWorld world(round);
+        if (round % 2 != 0)
+            world.AddCallbacks(true);
         const int changes = 1 + static_cast<int>(frames() % 40);
         for (int i = 0; i < changes; ++i) {
             if (frames() % 2 == 0)
@@ -789,6 +831,8 @@ TEST_F(RandomViews, LookAsIfMadeAnew)
         }
         for (int view = 0; view < SharedWorld::ViewCount; ++view) {
             SharedWorld fresh(round);
+            if (round % 2 != 0)
+                fresh.AddCallbacks(false);
             for (int i = 0; i < changes; ++i)
                 fresh.Change();
             const Picture seen = world.Look(view);
