@@ -21,8 +21,9 @@ struct GeTextureStage
 /// A material of several layers, the lowest first.
 struct GeTextureLayers
 {
-    /// Answers the stage's index; -1, and nothing is added, without a material.
-    int AddStage(QXMaterial* material, bool active, bool lit);
+    /// Answers the stage's index; -1, and nothing is added, without a material. A stage that multiplies
+    /// darkens what lies below in place of covering it by its alpha.
+    int AddStage(QXMaterial* material, bool active, bool lit, bool multiplies = false);
 
     QXMaterial* base = nullptr; ///< the lowest layer, which faces carry
     JxArray<GeTextureStage> stages;

@@ -84,6 +84,8 @@ private:
     };
 
     Surface ReadSurface(const Mesh& mesh, const ResolvedMaterial& material) const;
+    /// Layers take the place of the mesh's channels, so what those lay over the faces comes last among them.
+    std::vector<ResolvedMaterial> ResolveLayers(const Mesh& mesh, int materialId) const;
     const FaceSurfaces& SurfacesOf(const Mesh& mesh, int materialId);
     void AddCoordinates(const Mesh& mesh, int face, const Surface& surface, int channel);
     /// Whether faces show other images on the channel than this material's, which lies over all of them.
@@ -115,6 +117,19 @@ Max2Zko::MeshDescriber::Surface Max2Zko::MeshDescriber::ReadSurface(const Mesh& 
                 (material.material->Requirements() & MaterialRequirements::FaceMap) != 0};
 }
 
+std::vector<ResolvedMaterial> Max2Zko::MeshDescriber::ResolveLayers(const Mesh& mesh, int materialId) const
+{
+    std::vector<ResolvedMaterial> layers = exporter.ResolveLayers(node.material, materialId);
+    for (int channel = FirstFurtherChannel; !layers.empty() && channel < mesh.ChannelCount(); ++channel) {
+        const ResolvedMaterial above = exporter.ResolveMaterial(node.material, materialId, channel);
+        const MapChannel* const map = mesh.Map(channel);
+        if (exporter.exportContext->FindMaterial(above.key) != nullptr && map != nullptr &&
+            !map->vertices.empty())
+            layers.push_back(above);
+    }
+    return layers;
+}
+
 const Max2Zko::MeshDescriber::FaceSurfaces& Max2Zko::MeshDescriber::SurfacesOf(const Mesh& mesh,
                                                                                int materialId)
 {
@@ -126,9 +141,9 @@ const Max2Zko::MeshDescriber::FaceSurfaces& Max2Zko::MeshDescriber::SurfacesOf(c
     found.own = ReadSurface(mesh, exporter.ResolveMaterial(node.material, materialId, 0));
     GeTextureLayers layers;
     layers.base = found.own.material;
-    for (const ResolvedMaterial& layer : exporter.ResolveLayers(node.material, materialId)) {
+    for (const ResolvedMaterial& layer : ResolveLayers(mesh, materialId)) {
         found.layers.push_back(ReadSurface(mesh, layer));
-        layers.AddStage(found.layers.back().material, true, true);
+        layers.AddStage(found.layers.back().material, true, true, layer.isLight);
     }
     if (!layers.stages.IsEmpty())
         found.layersIndex = description.AddLayers(layers);

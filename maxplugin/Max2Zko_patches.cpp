@@ -112,11 +112,10 @@ private:
 
     const PatchMapChannel* FindMapChannel(int hostChannel) const;
     Surface ReadSurface(const ResolvedMaterial& material, int hostChannel) const;
-    // These take a function that gives the surface of each material id.
+    /// The function gives the surface of each material id.
     template <class SurfaceOf>
     PatchCoordinates ReadCoordinates(SurfaceOf surfaceOf) const;
-    template <class SurfaceOf>
-    void AddChannel(const ResolvedMaterial& shown, SurfaceOf surfaceOf);
+    void AddChannel(const ResolvedMaterial& shown, int hostChannel);
     void ReadMapChannels();
     void ReadLayers();
     void AddControlPoints(RQXPatchMesh& mesh) const;
@@ -137,8 +136,13 @@ Max2Zko::PatchWriter::PatchWriter(Max2Zko& exporter, const Node& node, const Pat
     : exporter(exporter), node(node), source(source), offset(ObjectOffsetMatrix(node)),
       isMirrored(offset.Determinant() < 0.0f)
 {
-    ReadMapChannels();
+    for (int channel = LastMapChannel; channel >= FirstMapChannel; --channel) {
+        if (const PatchMapChannel* const map = FindMapChannel(channel))
+            firstMap = map;
+    }
+    // Light lies over all layers.
     ReadLayers();
+    ReadMapChannels();
 }
 
 bool Max2Zko::PatchWriter::FitsEngine() const
@@ -239,22 +243,18 @@ PatchCoordinates Max2Zko::PatchWriter::ReadCoordinates(SurfaceOf surfaceOf) cons
     return read;
 }
 
-template <class SurfaceOf>
-void Max2Zko::PatchWriter::AddChannel(const ResolvedMaterial& shown, SurfaceOf surfaceOf)
+void Max2Zko::PatchWriter::AddChannel(const ResolvedMaterial& shown, int hostChannel)
 {
+    const Surface surface = ReadSurface(shown, hostChannel);
     if (firstMap != nullptr)
-        channels.push_back(
-            {exporter.exportContext->FindMaterial(shown.key), shown.isLight, ReadCoordinates(surfaceOf)});
+        channels.push_back({exporter.exportContext->FindMaterial(shown.key), shown.isLight,
+                            ReadCoordinates([&](int) { return surface; })});
 }
 
 /// The channel of the first patch's image goes to the vertices themselves, the others to channels of the
 /// mesh.
 void Max2Zko::PatchWriter::ReadMapChannels()
 {
-    for (int channel = LastMapChannel; channel >= FirstMapChannel; --channel) {
-        if (const PatchMapChannel* const map = FindMapChannel(channel))
-            firstMap = map;
-    }
     if (firstMap == nullptr)
         return;
     const auto ownSurface = [&](int materialId) {
@@ -273,7 +273,7 @@ void Max2Zko::PatchWriter::ReadMapChannels()
         const PatchMapChannel* const map = FindMapChannel(channel);
         const ResolvedMaterial drawn = exporter.ResolveChannel(node.material, materialIds, channel);
         if (map != nullptr && (map != ownMap || drawn.isLight))
-            AddChannel(drawn, [&](int) { return ReadSurface(drawn, channel); });
+            AddChannel(drawn, channel);
     }
 }
 
@@ -296,7 +296,7 @@ void Max2Zko::PatchWriter::ReadLayers()
             layers = std::move(found);
     }
     for (const ResolvedMaterial& layer : layers)
-        AddChannel(layer, [&](int) { return ReadSurface(layer, layer.mapChannel); });
+        AddChannel(layer, layer.mapChannel);
 }
 
 void Max2Zko::PatchWriter::AddCoordinates(RQXPatchMesh& mesh, const PatchCoordinates& coordinates,

@@ -114,7 +114,8 @@ std::vector<ResolvedMaterial> Max2Zko::ResolveLayers(Material* material, int fac
     for (int level = 0; options.splitMesh && material != nullptr && level < MostLevels; ++level) {
         const int count = material->Class() == CompositeMaterialClass ? material->SubMaterialCount() : 0;
         for (int i = count - 1; i > 0; --i) {
-            const ResolvedMaterial layer = ResolveMaterial(material->SubMaterial(i), faceMaterialId, 0);
+            ResolvedMaterial layer = ResolveMaterial(material->SubMaterial(i), faceMaterialId, 0);
+            layer.isLight = false; // it covers what is below, also where it shows nothing but its light
             if (exportContext->FindMaterial(layer.key) != nullptr)
                 layers.insert(layers.begin(), layer);
         }

@@ -157,10 +157,12 @@ std::string ExportComparison::Compare(std::uint32_t seed, SceneKinds& kinds)
         }
     };
     VisitNodes(*scene->Root(), [&](const Node& node) {
-        // The faces of meshes that were cut have other numbers.
-        const auto found = entities.find(node.name);
-        if (found != entities.end() && !entities.contains(node.name + "_SM1"))
-            differences[&node] = CompareSurfaces(node, random.options, *found->second);
+        std::vector<RQX3dEntity*> pieces;
+        for (auto found = entities.find(node.name); found != entities.end();
+             found = entities.find(node.name + "_SM" + std::to_string(pieces.size())))
+            pieces.push_back(found->second);
+        if (!pieces.empty())
+            differences[&node] = CompareSurfaces(node, random.options, pieces);
         differences[&node] += CompareParents(node);
     });
     const Interval range = scene->animationRange;

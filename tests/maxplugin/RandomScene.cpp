@@ -80,7 +80,8 @@ class SceneMaker
 {
 public:
     SceneMaker(std::uint32_t seed, SceneKinds& kinds)
-        : made{std::make_unique<Scene>(), {}}, dice(seed), kinds(kinds), surfaces(*made.scene, kinds)
+        : made{std::make_unique<Scene>(), {}}, dice(seed), kinds(kinds),
+          surfaces(*made.scene, kinds, Dice(seed))
     {
         Dice first = dice.Fork();
         const int later = first.Number(1, 20);
@@ -124,7 +125,6 @@ private:
     const Node* ChooseOriginal(Dice from);
     HostObject* MakePatches(Dice from);
     HostObject* MakeGeometry(Node& node, Dice from);
-    Material* LayeredMaterial();
     /// Gives the mesh a name that goes with that of another one.
     void JoinForms(Node& node, const std::string& number, Dice from);
     Modifier* MakeModifier(const Node& node, const Mesh& mesh, Dice from);
@@ -154,7 +154,6 @@ private:
     int lastFrame = 0;
     std::vector<Node*> nodes; ///< null for those that are left out
     Node* body = nullptr;     ///< what all others of a character hang on
-    Material* layeredMaterial = nullptr;
 };
 
 void SceneMaker::ChooseOptions(Dice from)
@@ -248,7 +247,7 @@ void SceneMaker::AddNode(Dice from)
             node->material = surfaces.MakeMaterial(object.Fork());
         node->object = MakeGeometry(*node, object);
         if (made.options.splitMesh)
-            node->material = LayeredMaterial();
+            node->material = surfaces.LayeredMaterial();
         if (made.options.LOD)
             JoinForms(*node, number, from.Fork());
     } else if (kind < 0.7f && !isPart && kinds.Allow("cameras")) {
@@ -584,23 +583,6 @@ HostObject* SceneMaker::MakeGeometry(Node& node, Dice from)
     if (modifiers.empty())
         return object;
     return scene().Make<DerivedObject>(object, modifiers);
-}
-
-/// For three kinds of faces, of which the first two have a layer of their own each.
-Material* SceneMaker::LayeredMaterial()
-{
-    if (layeredMaterial)
-        return layeredMaterial;
-    const auto join = [this](ClassId kind, std::vector<Material*> parts) {
-        auto* whole = scene().Make<Material>(kind, "Whole");
-        whole->subMaterials = std::move(parts);
-        return whole;
-    };
-    auto* ground = scene().Make<StandardMaterial>("Ground");
-    Material* wet = join(CompositeMaterialClass, {ground, scene().Make<StandardMaterial>("Moss")});
-    Material* cold = join(CompositeMaterialClass, {ground, scene().Make<StandardMaterial>("Snow")});
-    layeredMaterial = join(MultiMaterialClass, {wet, cold, ground});
-    return layeredMaterial;
 }
 
 void SceneMaker::JoinForms(Node& node, const std::string& number, Dice from)

@@ -18,11 +18,8 @@ Material* RandomSurfaces::MakeMaterial(Dice from)
         const bool isNested = May(parts, "shells around several parts", 0.5f);
         Material* rendered =
             isNested ? MakeGroup(MultiMaterialClass, parts.Fork()) : MakeStandard(parts.Fork(), false);
-        StandardMaterial* baked = MakeStandard(parts.Fork(), false);
-        if (May(parts, "baked light", 0.5f)) {
-            baked->SetMap(StandardMap::Diffuse, nullptr);
-            baked->SetMap(StandardMap::SelfIllumination, MakeImage(parts.Fork(), parts.Number(2, 3)));
-        }
+        StandardMaterial* baked = May(parts, "baked light", 0.5f) ? MakeBakedLight(parts.Fork())
+                                                                  : MakeStandard(parts.Fork(), false);
         return scene.Keep(MakeShellMaterial("Shell", rendered, baked, parts.Number(0, 1)));
     }
     return MakeStandard(parts.Fork(), true);
@@ -34,6 +31,34 @@ Material* RandomSurfaces::MakeGroup(ClassId classId, Dice from)
     for (int count = from.Number(2, 3); count > 0; --count)
         group->subMaterials.push_back(MakeStandard(from.Fork(), false));
     return group;
+}
+
+Material* RandomSurfaces::LayeredMaterial()
+{
+    if (layeredMaterial)
+        return layeredMaterial;
+    const auto join = [this](ClassId kind, std::vector<Material*> parts) {
+        auto* whole = scene.Make<Material>(kind, "Whole");
+        whole->subMaterials = std::move(parts);
+        return whole;
+    };
+    const auto make = [this] { return MakeStandard(forLayers.Fork(), false); };
+    StandardMaterial* ground = make();
+    Material* wet = join(CompositeMaterialClass, {ground, make()});
+    Material* cold = join(CompositeMaterialClass, {ground, make()});
+    layeredMaterial = join(MultiMaterialClass, {wet, cold, ground});
+    if (May(forLayers, "baked light on layers", 0.5f))
+        layeredMaterial =
+            scene.Keep(MakeShellMaterial("Shell", layeredMaterial, MakeBakedLight(forLayers.Fork()), 0));
+    return layeredMaterial;
+}
+
+StandardMaterial* RandomSurfaces::MakeBakedLight(Dice from)
+{
+    StandardMaterial* baked = MakeStandard(from.Fork(), false);
+    baked->SetMap(StandardMap::Diffuse, nullptr);
+    baked->SetMap(StandardMap::SelfIllumination, MakeImage(from.Fork(), from.Number(2, ImageChannels)));
+    return baked;
 }
 
 void RandomSurfaces::Light(const Material& group, Dice from)

@@ -3,13 +3,19 @@
 #include "tests/maxplugin/Dice.h"
 #include "tests/maxplugin/RandomScene.h"
 
+#include <utility>
+
 /// Makes the materials of a random scene, and the map channels that their images lie on.
 class RandomSurfaces
 {
 public:
-    RandomSurfaces(Scene& scene, SceneKinds& kinds) : scene(scene), kinds(kinds) {}
+    RandomSurfaces(Scene& scene, SceneKinds& kinds, Dice forLayers)
+        : scene(scene), kinds(kinds), forLayers(std::move(forLayers))
+    {}
 
     Material* MakeMaterial(Dice from);
+    /// One for all nodes: for three kinds of faces, of which the first two have a layer of their own each.
+    Material* LayeredMaterial();
     /// Gives the mesh coordinates, colours and numbers. The node says which channel holds the numbers.
     void Paint(Mesh& mesh, Node& node, Dice from);
     void Paint(PatchMesh& patches, Dice from);
@@ -19,6 +25,8 @@ private:
 
     bool May(Dice& from, const char* kind, float chance) { return from.Chance(chance) && kinds.Allow(kind); }
     StandardMaterial* MakeStandard(Dice from, bool mayHaveLight);
+    /// Shows nothing but light, which lies over others.
+    StandardMaterial* MakeBakedLight(Dice from);
     Material* MakeGroup(ClassId classId, Dice from);
     /// Gives all parts the same light, of which files have one for each mesh.
     void Light(const Material& group, Dice from);
@@ -26,6 +34,8 @@ private:
 
     Scene& scene;
     SceneKinds& kinds;
+    Dice forLayers;
+    Material* layeredMaterial = nullptr;
     int materialCount = 0;
     int imageCount = 0;
 };

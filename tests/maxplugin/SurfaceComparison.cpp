@@ -49,14 +49,6 @@ const Material* PartOf(const Material* material, int id, const ExportOptions& op
     return material;
 }
 
-/// Whether the parts of the material lie over each other.
-bool HasLayers(const Material* material, const ExportOptions& options)
-{
-    return material != nullptr &&
-           (material->Class() == CompositeMaterialClass ||
-            (material->Class() == ShellMaterialClass && options.shellMaterialExportBoth));
-}
-
 struct ShownImage
 {
     const BitmapTexture* map = nullptr;
@@ -66,25 +58,39 @@ struct ShownImage
 struct ShownImages
 {
     ShownImage own{};
+    std::vector<ShownImage> layers{};  ///< where meshes are cut for them; those without image have none here
     std::map<int, ShownImage> above{}; ///< by their map channels
 };
 
 ShownImages ImagesOf(const Material* material, int id, const ExportOptions& options)
 {
     ShownImages images;
-    const Material* const part = PartOf(material, id, options);
-    for (const int slot : {StandardMap::Diffuse, StandardMap::SelfIllumination}) {
-        if (part == nullptr || !part->IsMapOn(slot))
-            continue;
-        const ShownImage image{ImageMap(*part, slot), slot == StandardMap::SelfIllumination};
-        if (images.own.map == nullptr)
-            images.own = image;
-        else
-            images.above.emplace(image.map->mapChannel, image);
+    const int parts = material != nullptr ? material->SubMaterialCount() : 0;
+    if (parts == 0) {
+        for (const int slot : {StandardMap::Diffuse, StandardMap::SelfIllumination}) {
+            if (material == nullptr || !material->IsMapOn(slot))
+                continue;
+            const ShownImage image{ImageMap(*material, slot), slot == StandardMap::SelfIllumination};
+            if (images.own.map == nullptr)
+                images.own = image;
+            else
+                images.above.emplace(image.map->mapChannel, image);
+        }
+        return images;
     }
-    for (int i = 1; HasLayers(material, options) && i < material->SubMaterialCount(); ++i) {
+    if (material->Class() == MultiMaterialClass)
+        return ImagesOf(material->SubMaterial(id % parts), id, options);
+    const bool isShell = material->Class() == ShellMaterialClass;
+    if (isShell && !options.shellMaterialExportBoth)
+        return ImagesOf(ShownByShell(*material), id, options);
+
+    // The others lie over the first.
+    images = ImagesOf(material->SubMaterial(0), id, options);
+    for (int i = 1; i < parts; ++i) {
         const ShownImage layer = ImagesOf(material->SubMaterial(i), id, options).own;
-        if (layer.map != nullptr && layer.map->mapChannel > 1)
+        if (!isShell && options.splitMesh)
+            images.layers.push_back(layer);
+        else if (layer.map != nullptr && layer.map->mapChannel > 1)
             images.above.emplace(layer.map->mapChannel, layer);
     }
     return images;
@@ -134,6 +140,10 @@ Surface FaceInHost(const Node& node, const Mesh& mesh, int face, const std::set<
     const ShownImages images = ImagesOf(node, id, allIds, options);
     if (images.own.map != nullptr)
         addImage(*images.own.map);
+    for (const ShownImage& layer : images.layers) {
+        if (layer.map != nullptr)
+            addImage(*layer.map);
+    }
     for (const auto& [channel, image] : images.above) {
         if (mesh.Map(channel)->vertices.empty())
             continue;
@@ -159,6 +169,22 @@ Surface FaceInHost(const Node& node, const Mesh& mesh, int face, const std::set<
     return surface;
 }
 
+/// Patch meshes aren't cut, so they have layers only where these are the same for all patches that have any.
+std::vector<ShownImage> LayersOfAll(const Node& node, const std::set<int>& allIds,
+                                    const ExportOptions& options)
+{
+    std::vector<ShownImage> layers;
+    for (const int id : allIds) {
+        const std::vector<ShownImage> found = ImagesOf(node.material, id, options).layers;
+        if (!layers.empty() && !found.empty() &&
+            !std::ranges::equal(layers, found, {}, &ShownImage::map, &ShownImage::map))
+            return {};
+        if (!found.empty())
+            layers = found;
+    }
+    return layers;
+}
+
 Surface PatchInHost(const Node& node, const PatchMesh& patches, std::size_t index,
                     const std::set<int>& allIds, const ExportOptions& options)
 {
@@ -180,6 +206,12 @@ Surface PatchInHost(const Node& node, const PatchMesh& patches, std::size_t inde
     own = own != nullptr ? own : first;
     if (images.own.map != nullptr && own != nullptr)
         add(*images.own.map, *own);
+    for (const ShownImage& layer : LayersOfAll(node, allIds, options)) {
+        const PatchMapChannel* const map =
+            layer.map != nullptr ? patches.Map(layer.map->mapChannel) : nullptr;
+        if (layer.map != nullptr && first != nullptr)
+            add(*layer.map, map != nullptr ? *map : *first);
+    }
     for (const auto& [channel, image] : images.above) {
         const PatchMapChannel* const map = patches.Map(channel);
         if (map == nullptr || (map == own && !image.isLight))
@@ -284,13 +316,16 @@ std::string ToText(const Surface& surface)
 }
 } // namespace
 
-std::string CompareSurfaces(const Node& node, const ExportOptions& options, RQX3dEntity& entity)
+std::string CompareSurfaces(const Node& node, const ExportOptions& options,
+                            const std::vector<RQX3dEntity*>& pieces)
 {
-    const QXMesh* const mesh = entity.GetActiveMesh();
+    const QXMesh* const mesh = pieces.front()->GetActiveMesh();
     if (mesh == nullptr)
         return {};
     const Evaluated<PatchObject> patches = Max2Zko::EvalPatchObject(node, 0);
-    if (patches && HasLayers(node.material, options))
+    if (patches && !options.splitMesh && node.material != nullptr &&
+        (node.material->Class() == CompositeMaterialClass ||
+         (node.material->Class() == ShellMaterialClass && options.shellMaterialExportBoth)))
         return {}; // patches show other layers
     const Evaluated<TriObject> triangles = patches ? nullptr : Max2Zko::EvalTriObject(node, 0);
     const int count =
@@ -301,12 +336,17 @@ std::string CompareSurfaces(const Node& node, const ExportOptions& options, RQX3
         ids.insert(patches ? patches->patchMesh.patches[index].materialId
                            : triangles->mesh.faces[index].materialId);
     }
+    std::vector<Surface> faces;
+    for (const RQX3dEntity* piece : pieces) {
+        for (int i = 0; !patches && i < piece->GetActiveMesh()->GetFaceCount(); ++i)
+            faces.push_back(FaceInEngine(*piece->GetActiveMesh(), i, options));
+    }
     for (int i = 0; i < count; ++i) {
         const Surface host =
             patches ? PatchInHost(node, patches->patchMesh, static_cast<std::size_t>(i), ids, options)
                     : FaceInHost(node, triangles->mesh, i, ids, options);
         const Surface engine = patches ? PatchInEngine(static_cast<const RQXPatchMesh&>(*mesh), i)
-                                       : FaceInEngine(*mesh, i, options);
+                                       : faces[static_cast<std::size_t>(i)];
         if (!std::equal(host.begin(), host.end(), engine.begin(), engine.end(), IsSame))
             return node.name + ", face " + std::to_string(i) + " shows" + ToText(engine) + " in place of" +
                    ToText(host) + "\n";
