@@ -350,8 +350,10 @@ private:
     QXTexture* FileTexture(const std::string& file, GeSourceKey key);
     /// The texture with alpha from the material's opacity map. Null for a plain colour whose mask is missing.
     QXTexture* MaskTexture(const StandardMaterial& material, QXTexture& texture);
-    /// The texture as strong as it reflects, with its alpha or with none.
-    QXTexture* DimTexture(QXTexture& texture, float strength, bool keepsAlpha);
+    static constexpr std::uint32_t BlackPixel = 0; ///< without its alpha
+    static constexpr std::uint32_t WhitePixel = 0x00FFFFFF;
+    /// The texture as strong as the map is, mixed with that colour; with its alpha or with none.
+    QXTexture* DimTexture(QXTexture& texture, float strength, std::uint32_t background, bool keepsAlpha);
     /// A texture with these pixels (alpha, red, green and blue): the given one if it has them, else a copy.
     QXTexture* TextureWithPixels(QXTexture& texture, const std::vector<std::uint32_t>& pixels);
     /// Deletes textures of which only copies are shown.

@@ -154,8 +154,12 @@ bool Max2Zko::DescribeMaps(StandardMaterial& material, GeMaterialDesc& descripti
         description.mainTexture = MapTexture(material, StandardMap::SelfIllumination, amount);
         AddLightmapMaterial(material, description, (material.name + "_Lightmap").c_str());
     }
-    if (const int shown = ShownSlot(material); shown != NoSlot)
+    const int shown = ShownSlot(material);
+    if (shown != NoSlot)
         description.mainTexture = MapTexture(material, shown, amount);
+    // White leaves the material's colour as it is.
+    if (shown == StandardMap::Diffuse && description.mainTexture)
+        description.mainTexture = DimTexture(*description.mainTexture, amount, WhitePixel, true);
 
     const bool isMasked = options.exportAlphaMap && material.IsMapOn(StandardMap::Opacity);
     if (isMasked && description.mainTexture)
@@ -223,7 +227,7 @@ void Max2Zko::DescribeReflection(StandardMaterial& material, GeMaterialDesc& des
     // The engine adds all of one image to the other, also its alpha.
     const bool keepsAlpha = !description.mainTexture || !description.alphaBlend;
     if (reflection)
-        reflection = DimTexture(*reflection, amount, keepsAlpha);
+        reflection = DimTexture(*reflection, amount, BlackPixel, keepsAlpha);
     const auto set = [&](const char* name, QXParameter* value) {
         description.SetEffectParameter(name, value);
     };

@@ -17,7 +17,6 @@
 
 namespace {
 constexpr std::uint32_t AlphaMask = 0xFF000000;
-constexpr std::uint32_t WhitePixel = 0x00FFFFFF; ///< without its alpha
 
 /// The alpha of each pixel of an image of that size; none when the map can't be resized.
 std::vector<std::uint8_t> AlphaFromMap(const Bitmap& map, int width, int height, float amount)
@@ -121,7 +120,7 @@ QXTexture* Max2Zko::MaskTexture(const StandardMaterial& material, QXTexture& tex
     return TextureWithPixels(texture, pixels);
 }
 
-QXTexture* Max2Zko::DimTexture(QXTexture& texture, float strength, bool keepsAlpha)
+QXTexture* Max2Zko::DimTexture(QXTexture& texture, float strength, std::uint32_t background, bool keepsAlpha)
 {
     if ((strength >= 1.0f && keepsAlpha) || !texture.HasSlotPixels(0))
         return &texture;
@@ -131,7 +130,9 @@ QXTexture* Max2Zko::DimTexture(QXTexture& texture, float strength, bool keepsAlp
         std::uint32_t dimmed = keepsAlpha ? pixel & AlphaMask : 0;
         for (const int shift : {0, 8, 16}) {
             const auto shade = static_cast<float>(pixel >> shift & 0xFF);
-            dimmed |= static_cast<std::uint32_t>(shade * strength + 0.5f) << shift;
+            const auto behind = static_cast<float>(background >> shift & 0xFF);
+            dimmed |= static_cast<std::uint32_t>(shade * strength + behind * (1.0f - strength) + 0.5f)
+                      << shift;
         }
         pixel = dimmed;
     }

@@ -13,6 +13,7 @@
 #include "maxplugin/ViewRotation.h"
 #include "platform/host/HostClassIds.h"
 #include "platform/host/HostModifiers.h"
+#include "tests/maxplugin/RandomSurfaces.h"
 #include "tests/maxplugin/SurfaceComparison.h"
 #include "tests/support/FakeRenderContext.h"
 
@@ -113,6 +114,17 @@ static ExportComparison::Corners CornersOfFaces(const QXMesh& mesh, const JxMat4
         }
     }
     return corners;
+}
+
+ExportComparison::ExportComparison()
+{
+    RandomSurfaces::PaintImages(*scene, folder.File("maps"));
+    TheManager->SetMapFolders({folder.File("maps")});
+}
+
+ExportComparison::~ExportComparison()
+{
+    TheManager->SetMapFolders({});
 }
 
 std::string ExportComparison::Compare(std::uint32_t seed, SceneKinds& kinds)

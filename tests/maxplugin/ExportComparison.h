@@ -26,6 +26,9 @@ public:
     /// Of all faces; place and axes of cameras and lights; the place alone of all others.
     using Corners = std::vector<Corner>;
 
+    ExportComparison();
+    ~ExportComparison() override;
+
     /// What differs, each node on a line of its own; empty when all is as in the host.
     std::string Compare(std::uint32_t seed, SceneKinds& kinds);
 

@@ -1,6 +1,37 @@
 #include "tests/maxplugin/RandomSurfaces.h"
 
 #include "platform/host/HostClassIds.h"
+#include "platform/host/samples/SampleParts.h"
+
+namespace {
+constexpr int PaintedImages = 12;
+
+std::string ImageName(int number)
+{
+    return "Image " + std::to_string(number) + ".bmp";
+}
+} // namespace
+
+void RandomSurfaces::PaintImages(Scene& scene, const std::string& folder)
+{
+    for (int number = 1; number <= PaintedImages; ++number) {
+        BitmapTexture image;
+        image.file.name = ImageName(number);
+        SampleImages(scene, folder).Paint(image.file.name, 1, 1, [&](float, float) {
+            return *ColorOf(image);
+        });
+    }
+}
+
+std::optional<Color> RandomSurfaces::ColorOf(const BitmapTexture& image)
+{
+    for (int number = 1; number <= PaintedImages; ++number) {
+        const auto shade = static_cast<float>(number) / PaintedImages;
+        if (image.file.name == ImageName(number))
+            return Color{shade, 1 - shade, 0.5f * shade};
+    }
+    return {};
+}
 
 Material* RandomSurfaces::MakeMaterial(Dice from)
 {
@@ -81,6 +112,9 @@ StandardMaterial* RandomSurfaces::MakeStandard(Dice from, bool mayHaveLight)
     const int channel = kinds.Allow("images on further channels") ? further : 1;
     if (May(from, "images", 0.8f))
         material->SetMap(StandardMap::Diffuse, MakeImage(from.Fork(), channel));
+    const float strength = from.Between(0, 1);
+    if (May(from, "weak images", 0.3f))
+        material->SetMap(StandardMap::Diffuse, material->Map(StandardMap::Diffuse), strength);
     if (mayHaveLight && May(from, "lightmaps", 0.3f))
         material->SetMap(StandardMap::SelfIllumination, MakeImage(from.Fork(), channel == 2 ? 3 : 2));
     const float transparency = from.Between(0.1f, 0.9f);
@@ -92,7 +126,7 @@ StandardMaterial* RandomSurfaces::MakeStandard(Dice from, bool mayHaveLight)
 BitmapTexture* RandomSurfaces::MakeImage(Dice from, int mapChannel)
 {
     auto* image = scene.Make<BitmapTexture>();
-    image->file.name = "Image " + std::to_string(++imageCount) + ".bmp";
+    image->file.name = ImageName(++imageCount);
     image->mapChannel = mapChannel;
     if (May(from, "tiled images", 0.5f)) {
         image->uTiling = from.Between(1, 4);

@@ -3,6 +3,8 @@
 #include "tests/maxplugin/Dice.h"
 #include "tests/maxplugin/RandomScene.h"
 
+#include <optional>
+#include <string>
 #include <utility>
 
 /// Makes the materials of a random scene, and the map channels that their images lie on.
@@ -12,6 +14,11 @@ public:
     RandomSurfaces(Scene& scene, SceneKinds& kinds, Dice forLayers)
         : scene(scene), kinds(kinds), forLayers(std::move(forLayers))
     {}
+
+    /// Makes the files of some images, which all scenes show.
+    static void PaintImages(Scene& scene, const std::string& folder);
+    /// Of all pixels; nothing for an image that has no file.
+    static std::optional<Color> ColorOf(const BitmapTexture& image);
 
     Material* MakeMaterial(Dice from);
     /// One for all nodes: for three kinds of faces, of which the first two have a layer of their own each.

@@ -10,11 +10,13 @@
 #include "platform/host/HostClassIds.h"
 #include "platform/host/HostScene.h"
 #include "render/rasterizer/QXRenderStates.h"
+#include "tests/maxplugin/RandomSurfaces.h"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <map>
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -28,6 +30,7 @@ struct Layer
     std::string image;
     std::vector<Numbers> corners;
     bool isLight = false; ///< darkens what is below, where others lie over it
+    Numbers color{};      ///< of the image's first pixel; nothing without its file
 };
 
 /// The lowest layer first; numbers without image and colours stand at the end.
@@ -53,6 +56,7 @@ struct ShownImage
 {
     const BitmapTexture* map = nullptr;
     bool isLight = false;
+    float strength = 1;
 };
 
 struct ShownImages
@@ -70,7 +74,9 @@ ShownImages ImagesOf(const Material* material, int id, const ExportOptions& opti
         for (const int slot : {StandardMap::Diffuse, StandardMap::SelfIllumination}) {
             if (material == nullptr || !material->IsMapOn(slot))
                 continue;
-            const ShownImage image{ImageMap(*material, slot), slot == StandardMap::SelfIllumination};
+            const bool isLight = slot == StandardMap::SelfIllumination;
+            const ShownImage image{ImageMap(*material, slot), isLight,
+                                   isLight ? 1 : material->MapAmount(slot)};
             if (images.own.map == nullptr)
                 images.own = image;
             else
@@ -87,7 +93,8 @@ ShownImages ImagesOf(const Material* material, int id, const ExportOptions& opti
     // The others lie over the first.
     images = ImagesOf(material->SubMaterial(0), id, options);
     for (int i = 1; i < parts; ++i) {
-        const ShownImage layer = ImagesOf(material->SubMaterial(i), id, options).own;
+        ShownImage layer = ImagesOf(material->SubMaterial(i), id, options).own;
+        layer.isLight &= isShell;
         if (!isShell && options.splitMesh)
             images.layers.push_back(layer);
         else if (layer.map != nullptr && layer.map->mapChannel > 1)
@@ -100,6 +107,7 @@ ShownImages ImagesOf(const Material* material, int id, const ExportOptions& opti
 ShownImages ImagesOf(const Node& node, int id, const std::set<int>& allIds, const ExportOptions& options)
 {
     ShownImages images = ImagesOf(node.material, id, options);
+    images.own.isLight = false; // there is nothing below
     for (const int other : allIds) {
         for (const auto& [channel, image] : ImagesOf(node.material, other, options).above) {
             if (image.isLight)
@@ -116,9 +124,16 @@ Numbers PlaceIn(const BitmapTexture& image, const Point3& value)
     return {place.u, place.v};
 }
 
-std::string NameOf(const BitmapTexture& image)
+/// Without corners.
+Layer LayerOf(const ShownImage& image)
 {
-    return image.file.name.substr(0, image.file.name.rfind('.'));
+    const std::string& file = image.map->file.name;
+    Layer layer{file.substr(0, file.rfind('.')), {}, image.isLight};
+    if (const std::optional<Color> color = RandomSurfaces::ColorOf(*image.map)) {
+        const auto onWhite = [&](float part) { return 1 + (part - 1) * image.strength; };
+        layer.color = {onWhite(color->r), onWhite(color->g), onWhite(color->b), 1};
+    }
+    return layer;
 }
 
 Surface FaceInHost(const Node& node, const Mesh& mesh, int face, const std::set<int>& allIds,
@@ -128,31 +143,29 @@ Surface FaceInHost(const Node& node, const Mesh& mesh, int face, const std::set<
     const bool isMirrored = Max2Zko::ObjectOffsetMatrix(node).Determinant() < 0;
     const std::array<int, 3> order = isMirrored ? std::array{0, 1, 2} : std::array{0, 2, 1};
     Surface surface;
-    const auto add = [&](const std::string& name, auto valueOf) {
-        Layer& layer = surface.emplace_back(name);
+    const auto add = [&](const Layer& shown, auto valueOf) {
+        Layer& layer = surface.emplace_back(shown);
         for (const int corner : order)
             layer.corners.push_back(valueOf(corner));
     };
-    const auto addImage = [&](const BitmapTexture& image) {
-        const MapChannel& map = *mesh.Map(image.mapChannel);
-        add(NameOf(image), [&](int corner) { return PlaceIn(image, CornerValue(map, face, corner)); });
+    const auto addImage = [&](const ShownImage& image) {
+        const MapChannel& map = *mesh.Map(image.map->mapChannel);
+        add(LayerOf(image), [&](int corner) { return PlaceIn(*image.map, CornerValue(map, face, corner)); });
     };
     const ShownImages images = ImagesOf(node, id, allIds, options);
     if (images.own.map != nullptr)
-        addImage(*images.own.map);
+        addImage(images.own);
     for (const ShownImage& layer : images.layers) {
         if (layer.map != nullptr)
-            addImage(*layer.map);
+            addImage(layer);
     }
     for (const auto& [channel, image] : images.above) {
-        if (mesh.Map(channel)->vertices.empty())
-            continue;
-        addImage(*image.map);
-        surface.back().isLight = image.isLight;
+        if (!mesh.Map(channel)->vertices.empty())
+            addImage(image);
     }
     for (int channel = 2; channel < mesh.ChannelCount() && !options.forceAllUVs; ++channel) {
         if (node.UserProperty("MapChannel:" + std::to_string(channel)) != nullptr)
-            add(Data, [&](int corner) {
+            add({Data, {}}, [&](int corner) {
                 const auto [x, y, z] = CornerValue(*mesh.Map(channel), face, corner);
                 return Numbers{x, 1 - y, z};
             });
@@ -161,7 +174,7 @@ Surface FaceInHost(const Node& node, const Mesh& mesh, int face, const std::set<
         const MapChannel* alphas = mesh.Map(MapChannelNumber::VertexAlpha);
         const auto* const material = static_cast<const StandardMaterial*>(PartOf(node.material, id, options));
         const float opacity = material != nullptr ? 1 - material->transparency : 1;
-        add(Colors, [&](int corner) {
+        add({Colors, {}}, [&](int corner) {
             const auto [r, g, b] = CornerValue(*colors, face, corner);
             return Numbers{r, g, b, opacity * (alphas != nullptr ? CornerValue(*alphas, face, corner).x : 1)};
         });
@@ -193,31 +206,29 @@ Surface PatchInHost(const Node& node, const PatchMesh& patches, std::size_t inde
         first = patches.Map(channel) ? patches.Map(channel) : first;
     const bool isMirrored = Max2Zko::ObjectOffsetMatrix(node).Determinant() < 0;
     Surface surface;
-    const auto add = [&](const BitmapTexture& image, const PatchMapChannel& map) {
+    const auto add = [&](const ShownImage& image, const PatchMapChannel& map) {
         TexturePatch corners = map.patches[index];
         if (isMirrored)
             std::swap(corners[1], corners[3]);
-        Layer& layer = surface.emplace_back(NameOf(image));
+        Layer& layer = surface.emplace_back(LayerOf(image));
         for (const int corner : corners)
-            layer.corners.push_back(PlaceIn(image, map.vertices[static_cast<std::size_t>(corner)]));
+            layer.corners.push_back(PlaceIn(*image.map, map.vertices[static_cast<std::size_t>(corner)]));
     };
     const ShownImages images = ImagesOf(node, patches.patches[index].materialId, allIds, options);
     const PatchMapChannel* own = patches.Map(images.own.map != nullptr ? images.own.map->mapChannel : 1);
     own = own != nullptr ? own : first;
     if (images.own.map != nullptr && own != nullptr)
-        add(*images.own.map, *own);
+        add(images.own, *own);
     for (const ShownImage& layer : LayersOfAll(node, allIds, options)) {
         const PatchMapChannel* const map =
             layer.map != nullptr ? patches.Map(layer.map->mapChannel) : nullptr;
         if (layer.map != nullptr && first != nullptr)
-            add(*layer.map, map != nullptr ? *map : *first);
+            add(layer, map != nullptr ? *map : *first);
     }
     for (const auto& [channel, image] : images.above) {
         const PatchMapChannel* const map = patches.Map(channel);
-        if (map == nullptr || (map == own && !image.isLight))
-            continue;
-        add(*image.map, *map);
-        surface.back().isLight = image.isLight;
+        if (map != nullptr && (map != own || image.isLight))
+            add(image, *map);
     }
     return surface;
 }
@@ -229,10 +240,21 @@ bool IsLight(const QXMesh& mesh, int channel)
            mesh.GetChannelDestBlend(channel) == QXBlendFactor::SourceColor;
 }
 
-std::string NameOf(const QXMaterial* material)
+Numbers ToNumbers(std::uint32_t argb)
+{
+    Numbers color{};
+    for (std::size_t i = 0; i < 4; ++i)
+        color[(i + 3) % 4] = static_cast<float>(argb >> (24 - 8 * i) & 0xFF) / 255;
+    return color;
+}
+
+/// What the channel shows, without corners; without a name when that is no image.
+Layer LayerOf(const QXMesh& mesh, int channel, const QXMaterial* material)
 {
     const QXTexture* const image = material != nullptr ? material->GetTexture() : nullptr;
-    return image != nullptr ? image->GetName() : "";
+    if (image == nullptr)
+        return {};
+    return {image->GetName(), {}, IsLight(mesh, channel), ToNumbers(image->PixelAt(0, 0, 0))};
 }
 
 Surface FaceInEngine(const QXMesh& mesh, int face, const ExportOptions& options)
@@ -244,12 +266,13 @@ Surface FaceInEngine(const QXMesh& mesh, int face, const ExportOptions& options)
     for (int channel = QXMesh::BaseChannel; channel < mesh.GetChannelCount(); ++channel) {
         const bool isBase = channel == QXMesh::BaseChannel;
         const bool isData = !isBase && mesh.GetChannelDataType(channel) != QXChannelDataType::UV;
-        const std::string image =
-            isData ? Data : NameOf(isBase ? mesh.GetFaceMaterial(face) : mesh.GetChannelMaterial(channel));
-        if (image.empty() || (isData && options.forceAllUVs))
+        const Layer shown =
+            isData ? Layer{Data, {}}
+                   : LayerOf(mesh, channel,
+                             isBase ? mesh.GetFaceMaterial(face) : mesh.GetChannelMaterial(channel));
+        if (shown.image.empty() || (isData && options.forceAllUVs))
             continue;
-        Layer& layer = (isData ? numbers : surface).emplace_back(image);
-        layer.isLight = !isData && IsLight(mesh, channel);
+        Layer& layer = (isData ? numbers : surface).emplace_back(shown);
         for (const int vertex : vertices) {
             Numbers& corner = layer.corners.emplace_back();
             if (isData)
@@ -261,12 +284,8 @@ Surface FaceInEngine(const QXMesh& mesh, int face, const ExportOptions& options)
     surface.insert(surface.end(), numbers.begin(), numbers.end());
     if (mesh.GetLitMode() == QXLitMode::Prelit) {
         Layer& layer = surface.emplace_back(Colors);
-        for (const int vertex : vertices) {
-            const std::uint32_t color = mesh.GetVertexColor(vertex);
-            Numbers& corner = layer.corners.emplace_back();
-            for (std::size_t i = 0; i < 4; ++i)
-                corner[(i + 3) % 4] = static_cast<float>(color >> (24 - 8 * i) & 0xFF) / 255;
-        }
+        for (const int vertex : vertices)
+            layer.corners.push_back(ToNumbers(mesh.GetVertexColor(vertex)));
     }
     return surface;
 }
@@ -275,14 +294,14 @@ Surface PatchInEngine(const RQXPatchMesh& mesh, int patch)
 {
     Surface surface;
     for (int channel = QXMesh::BaseChannel; channel < mesh.GetChannelCount(); ++channel) {
-        const std::string image = NameOf(channel == QXMesh::BaseChannel ? mesh.GetPatchMaterial(patch)
-                                                                        : mesh.GetChannelMaterial(channel));
-        if (image.empty() || mesh.GetTexturePatchCount(channel) == 0)
+        const Layer shown = LayerOf(mesh, channel,
+                                    channel == QXMesh::BaseChannel ? mesh.GetPatchMaterial(patch)
+                                                                   : mesh.GetChannelMaterial(channel));
+        if (shown.image.empty() || mesh.GetTexturePatchCount(channel) == 0)
             continue;
         QXTexturePatch corners;
         mesh.GetTexturePatch(patch, corners, channel);
-        Layer& layer = surface.emplace_back(image);
-        layer.isLight = IsLight(mesh, channel);
+        Layer& layer = surface.emplace_back(shown);
         for (const std::uint16_t vertex : corners.vertices) {
             Numbers& corner = layer.corners.emplace_back();
             mesh.GetTextureVertex(vertex, corner[0], corner[1], channel);
@@ -291,23 +310,31 @@ Surface PatchInEngine(const RQXPatchMesh& mesh, int patch)
     return surface;
 }
 
+bool IsNear(const Numbers& a, const Numbers& b, float tolerance)
+{
+    return std::equal(a.begin(), a.end(), b.begin(),
+                      [&](float x, float y) { return std::abs(x - y) <= tolerance * (1 + std::abs(x)); });
+}
+
 bool IsSame(const Layer& host, const Layer& engine)
 {
-    const float tolerance = host.image == Colors ? 1.01f / 255 : 1e-4f;
-    const auto isNear = [&](const Numbers& a, const Numbers& b) {
-        return std::equal(a.begin(), a.end(), b.begin(),
-                          [&](float x, float y) { return std::abs(x - y) <= tolerance * (1 + std::abs(x)); });
-    };
+    constexpr float ColorStep = 1.01f / 255;
+    const float tolerance = host.image == Colors ? ColorStep : 1e-4f;
     return host.image == engine.image && host.isLight == engine.isLight &&
+           IsNear(host.color, engine.color, ColorStep) &&
            std::equal(host.corners.begin(), host.corners.end(), engine.corners.begin(), engine.corners.end(),
-                      isNear);
+                      [&](const Numbers& a, const Numbers& b) { return IsNear(a, b, tolerance); });
 }
 
 std::string ToText(const Surface& surface)
 {
     std::string text;
     for (const Layer& layer : surface) {
-        text += (layer.isLight ? " light " : " ") + (layer.image.empty() ? "nothing" : layer.image) + " (";
+        text += (layer.isLight ? " light " : " ") + (layer.image.empty() ? "nothing" : layer.image) +
+                " of colour";
+        for (const float part : layer.color)
+            text += " " + std::to_string(std::lround(255 * part));
+        text += " (";
         for (const Numbers& corner : layer.corners)
             text += std::to_string(corner[0]) + " " + std::to_string(corner[1]) + ", ";
         text += ")";
