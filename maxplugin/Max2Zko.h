@@ -55,6 +55,18 @@ Material* ShownByShell(const Material& shell);
 /// The image in one of the material's slots; null when the slot holds none.
 const BitmapTexture* ImageMap(const Material& material, int index);
 
+/// All that the pixels of a changed texture follow from.
+struct TextureChange
+{
+    friend auto operator<=>(const TextureChange&, const TextureChange&) = default;
+
+    const QXTexture* texture;
+    std::string mask; ///< file whose shades become the alpha; empty without one
+    float strength;
+    std::uint32_t background;
+    bool keepsAlpha;
+};
+
 /// What an engine mesh was made of: nodes that agree in it share the mesh.
 struct InstanceRecord
 {
@@ -294,6 +306,8 @@ public:
         JxHashMap<JxString, Material*> textureNameMap; ///< image file to the first material that shows it
         /// With their copies that have other pixels.
         JxHashMap<QXTexture*, JxArray<QXTexture*>> changedTextures;
+        /// What came of each change, so that no other material works it out again.
+        std::map<TextureChange, QXTexture*> textureChanges;
         bool isSaved = false; ///< the file is written and whole
     };
     RunningExport running; ///< made anew for each

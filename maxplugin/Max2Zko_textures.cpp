@@ -103,8 +103,13 @@ QXTexture* Max2Zko::MaskTexture(const StandardMaterial& material, QXTexture& tex
         return unmasked;
     }
     Report(ReportLevel::Verbose, "\r\nGenerating alpha from opacity map : %s\r\n", name);
-    const std::vector<std::uint8_t> alpha = AlphaFromMap(
-        *map->bitmap, texture.ImageWidth(), texture.ImageHeight(), material.MapAmount(StandardMap::Opacity));
+    const float amount = material.MapAmount(StandardMap::Opacity);
+    QXTexture*& masked =
+        running.textureChanges[{&texture, map->file.name, amount, isPlain ? WhitePixel : BlackPixel, false}];
+    if (masked != nullptr)
+        return masked;
+    const std::vector<std::uint8_t> alpha =
+        AlphaFromMap(*map->bitmap, texture.ImageWidth(), texture.ImageHeight(), amount);
     if (alpha.empty()) {
         Report(ReportLevel::Steps,
                "\r\nOpacity map : %s cannot resize alpha map in order to put it in the alpha component of "
@@ -117,7 +122,7 @@ QXTexture* Max2Zko::MaskTexture(const StandardMaterial& material, QXTexture& tex
     for (std::size_t i = 0; i < pixels.size(); i++)
         pixels[i] = (isPlain ? WhitePixel : pixels[i] & ~AlphaMask) | static_cast<std::uint32_t>(alpha[i])
                                                                           << 24;
-    return TextureWithPixels(texture, pixels);
+    return masked = TextureWithPixels(texture, pixels);
 }
 
 QXTexture* Max2Zko::DimTexture(QXTexture& texture, float strength, std::uint32_t background, bool keepsAlpha)
@@ -125,6 +130,9 @@ QXTexture* Max2Zko::DimTexture(QXTexture& texture, float strength, std::uint32_t
     if ((strength >= 1.0f && keepsAlpha) || !texture.HasSlotPixels(0))
         return &texture;
     strength = std::clamp(strength, 0.0f, 1.0f);
+    QXTexture*& changed = running.textureChanges[{&texture, {}, strength, background, keepsAlpha}];
+    if (changed != nullptr)
+        return changed;
     std::vector<std::uint32_t> pixels = ReadPixels(texture);
     for (std::uint32_t& pixel : pixels) {
         std::uint32_t dimmed = keepsAlpha ? pixel & AlphaMask : 0;
@@ -136,7 +144,7 @@ QXTexture* Max2Zko::DimTexture(QXTexture& texture, float strength, std::uint32_t
         }
         pixel = dimmed;
     }
-    return TextureWithPixels(texture, pixels);
+    return changed = TextureWithPixels(texture, pixels);
 }
 
 QXTexture* Max2Zko::TextureWithPixels(QXTexture& texture, const std::vector<std::uint32_t>& pixels)
@@ -176,4 +184,5 @@ void Max2Zko::DropReplacedTextures()
     }
     exportContext->DeleteObjects(replaced);
     running.changedTextures.Clear();
+    running.textureChanges.clear();
 }
