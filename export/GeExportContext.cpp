@@ -283,7 +283,9 @@ QXTexture* GeExportContext::GetOrCreateTexture(const char* filePath, const char*
     auto* texture = Make<QXTexture>(QXClassIds::Texture, name ? name : QXPathSplitter(filePath).NamePart());
     if (!texture)
         return nullptr;
-    texture->LoadImage(filePath);
+    // The application may find the image that isn't here.
+    if (!texture->LoadImage(filePath) && texture->SlotCount() == 0)
+        texture->SetSlotFileName(0, filePath);
     texturesByPath.Insert(path, texture);
     return List(textures, key, texture);
 }

@@ -84,8 +84,8 @@ QXTexture* Max2Zko::MapTexture(StandardMaterial& material, int index, float& amo
             "\r\nWarning %s :w:%d - h:%d\r\nThe width and height of the bitmap must be a power of 2 (2,4,8 "
             "... 256,512)\r\n",
             file, width, height);
-    // The host reads more kinds of files than the engine.
-    if (!texture || texture->SlotCount() == 0)
+    // The host reads more kinds of files than the engine. Some it leaves to the rasterizer.
+    if (!texture || (!texture->HasSlotPixels(0) && texture->StorageMode() != QXBitmapStorageMode::Discard))
         ReportPartNotConverted("image", map->file.name);
     return texture;
 }

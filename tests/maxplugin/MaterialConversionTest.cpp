@@ -319,5 +319,7 @@ TEST_F(MaterialConversion, TheReportNamesWhatIsMissing)
     for (const char* part : {"missing.bmp : file not found...", "odd.bmp :w:6 - h:4",
                              "Not converted: image image.psd", "Not converted: material Of no known class"})
         EXPECT_NE(report.find(part), std::string::npos) << part;
-    EXPECT_NE(FindMaterial("Missing")->GetTexture(), nullptr);
+    const QXTexture* texture = FindMaterial("Missing")->GetTexture();
+    ASSERT_NE(texture, nullptr);
+    EXPECT_STREQ(texture->SlotFileName(0), "missing.bmp") << "the application may have it";
 }
