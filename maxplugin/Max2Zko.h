@@ -348,6 +348,9 @@ private:
     /// The part of a material that applies; null for materials without parts.
     Material* PartForFace(const Material& material, int faceMaterialId, int channel) const;
     ResolvedMaterial ResolveStandardMaterial(StandardMaterial& material, int channel) const;
+    /// Names the layers and the lightmaps of a node's material that no map channel brings to its faces.
+    void ReportLostLayers(Material& whole);
+    void ReportLostLayers(Material& whole, Material& part, int faceMaterialId);
 
     // Parts of ConvertMaterial.
     void ConvertSubMaterials(const Material& material);

@@ -39,6 +39,17 @@ bool IsLightmapAlone(const Material& material)
            material.IsMapOn(StandardMap::SelfIllumination);
 }
 
+/// Whether both show the same of themselves wherever they are.
+bool LieAlike(const BitmapTexture& image, const BitmapTexture& other)
+{
+    const auto placeOf = [](const BitmapTexture& map, TextureCoordinates corner) {
+        Max2Zko::ApplyTextureTransform(corner, Max2Zko::ReadTextureTransform(&map));
+        return corner;
+    };
+    return image.mapChannel == other.mapChannel && placeOf(image, {0, 0}) == placeOf(other, {0, 0}) &&
+           placeOf(image, {1, 1}) == placeOf(other, {1, 1});
+}
+
 void BlendByAlpha(GeMaterialDesc& description)
 {
     description.alphaBlend = true;
@@ -77,8 +88,10 @@ void Max2Zko::ConvertSceneMaterials()
             exportContext->CreateMaterial(&plain, name.CStr(), static_cast<GeSourceKey>(channel));
         }
     }
-    for (Material* material : running.sceneMaterials)
+    for (Material* material : running.sceneMaterials) {
         ConvertMaterial(*material);
+        ReportLostLayers(*material);
+    }
     DropReplacedTextures();
 }
 
@@ -212,6 +225,12 @@ void Max2Zko::ReportLostMaps(const StandardMaterial& material, bool hasImage)
         else if (turn != nullptr && image->angle != 0.0f)
             ReportLeftOut(turn, material.name);
     }
+    // The mask becomes the alpha of the image.
+    const BitmapTexture* const image = ImageMap(material, ShownSlot(material));
+    const BitmapTexture* const mask = ImageMap(material, StandardMap::Opacity);
+    if (options.exportAlphaMap && material.IsMapOn(StandardMap::Opacity) && image != nullptr &&
+        mask != nullptr && !LieAlike(*image, *mask))
+        ReportLeftOut("coordinates of the opacity map of", material.name);
     // A material has one effect, and only with an image.
     if (ImageMap(material, StandardMap::Bump) != nullptr && material.IsMapOn(StandardMap::Bump) &&
         (material.IsMapOn(StandardMap::Reflection) || !hasImage))

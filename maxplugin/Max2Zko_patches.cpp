@@ -6,6 +6,7 @@
 #include "maxplugin/HostAxes.h"
 #include "platform/host/HostClassIds.h"
 #include "platform/host/HostGeometry.h"
+#include "platform/host/HostMaterials.h"
 #include "platform/host/HostScene.h"
 #include "render/rasterizer/QXRenderStates.h"
 
@@ -257,11 +258,16 @@ void Max2Zko::PatchWriter::ReadMapChannels()
 {
     if (firstMap == nullptr)
         return;
+    bool isFaceMapped = false;
     const auto ownSurface = [&](int materialId) {
         const ResolvedMaterial shown = exporter.ResolveMaterial(node.material, materialId, 0);
+        isFaceMapped |=
+            shown.image != nullptr && (shown.material->Requirements() & MaterialRequirements::FaceMap) != 0;
         return ReadSurface(shown, shown.mapChannel);
     };
     ownCoordinates = ReadCoordinates(ownSurface);
+    if (isFaceMapped)
+        exporter.ReportLeftOut("images on each patch of", node.name);
 
     std::vector<int> materialIds;
     for (const Patch& patch : source.patches) {

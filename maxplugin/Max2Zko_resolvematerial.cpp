@@ -5,6 +5,9 @@
 #include "platform/host/HostGeometry.h"
 #include "platform/host/HostMaterials.h"
 
+#include <algorithm>
+#include <set>
+
 namespace {
 /// How deep materials may hold others; a ring of them ends there.
 constexpr int MostLevels = 64;
@@ -122,6 +125,41 @@ std::vector<ResolvedMaterial> Max2Zko::ResolveLayers(Material* material, int fac
         material = PartForFace(*material, faceMaterialId, 0);
     }
     return layers;
+}
+
+void Max2Zko::ReportLostLayers(Material& whole)
+{
+    std::set<const Material*> known;
+    int idCount = 1;
+    for (int id = 0; id < idCount; ++id) {
+        Material* part = &whole;
+        for (int level = 0; part != nullptr && level < MostLevels; ++level) {
+            if (known.insert(part).second)
+                ReportLostLayers(whole, *part, id);
+            if (part->Class() == MultiMaterialClass)
+                idCount = std::max(idCount, part->SubMaterialCount());
+            part = PartForFace(*part, id, 0);
+        }
+    }
+}
+
+void Max2Zko::ReportLostLayers(Material& whole, Material& part, int faceMaterialId)
+{
+    const auto isDrawn = [&](const TextureMap* map, GeSourceKey key) {
+        return map != nullptr && map->mapChannel > MapChannelNumber::DefaultCoordinates &&
+               ResolveMaterial(&whole, faceMaterialId, map->mapChannel).key == key;
+    };
+    const bool hasLayers =
+        part.Class() == BlendMaterialClass || (part.Class() == CompositeMaterialClass && !options.splitMesh);
+    for (int i = 1; hasLayers && i < part.SubMaterialCount(); ++i) {
+        const Material* const layer = part.SubMaterial(i);
+        if (layer != nullptr && !isDrawn(layer->Map(StandardMap::Diffuse), GeKeyOf(layer)))
+            ReportLeftOut(("layer " + layer->name + " of").c_str(), part.name);
+    }
+    const BitmapTexture* const light = ImageMap(part, StandardMap::SelfIllumination);
+    if (part.IsMapOn(StandardMap::Diffuse) && part.IsMapOn(StandardMap::SelfIllumination) &&
+        light != nullptr && !ReadLightmapShader(part) && !isDrawn(light, ~GeKeyOf(&part)))
+        ReportLeftOut("lightmap of", part.name);
 }
 
 // The complement of a material's key stands for the lightmap that was made of it. One that shows nothing but

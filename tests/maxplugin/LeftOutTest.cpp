@@ -69,6 +69,37 @@ TEST_F(LeftOut, ReportNamesWhatFilesHaveNoPlaceFor)
          {{StandardMap::Diffuse, image}, {StandardMap::Bump, image}, {StandardMap::Reflection, image}});
     show("Brick", {{StandardMap::Diffuse, image}, {StandardMap::Bump, image}});
 
+    BitmapTexture* tiled = MakeImage("mesh.bmp");
+    tiled->uTiling = 16;
+    show("Fence", {{StandardMap::Diffuse, image}, {StandardMap::Opacity, tiled}});
+    show("Leaf", {{StandardMap::Diffuse, image}, {StandardMap::Opacity, MakeImage("leaf.bmp")}});
+    show("Facade", {{StandardMap::Diffuse, image}, {StandardMap::SelfIllumination, image}});
+
+    // On channel 2 a layer is drawn, but not where the light of a shell takes its place.
+    auto* ground = scene->Make<Material>(CompositeMaterialClass, "Ground");
+    ground->subMaterials = {MakeMaterial("Grass", {{StandardMap::Diffuse, image}}),
+                            MakeMaterial("Path", {{StandardMap::Diffuse, image}}),
+                            MakeMaterial("Snow", {{StandardMap::Diffuse, MakeImage("snow.bmp", 2)}})};
+    Add("Garden", scene->Make<TriObject>(MakeSheet(1, 1, 2, 2)))->material = ground;
+    auto* hill = scene->Make<Material>(CompositeMaterialClass, "Hill");
+    hill->subMaterials = {ground->subMaterials[0], ground->subMaterials[2]};
+    Material* const baked =
+        MakeMaterial("Baked", {{StandardMap::SelfIllumination, MakeImage("light.bmp", 3)}});
+    Add("Park", scene->Make<TriObject>(MakeSheet(1, 1, 2, 2)))->material =
+        scene->Keep(MakeShellMaterial("Shell", hill, baked, 0));
+
+    PatchMesh patches;
+    patches.vertices = {{0, 0, 0}, {3, 0, 0}, {3, 3, 0}, {0, 3, 0}};
+    patches.vectors.resize(12);
+    patches.patches.push_back({});
+    patches.patches[0].vertices = {0, 1, 2, 3};
+    patches.BuildEdges();
+    patches.MakeMap(1).vertices = {{0, 0, 0}};
+    patches.MakeMap(1).patches = {{0, 0, 0, 0}};
+    Node* const quilt = Add("Quilt", scene->Make<PatchObject>(patches));
+    quilt->material = MakeMaterial("Squares", {{StandardMap::Diffuse, image}});
+    quilt->material->ownRequirements = MaterialRequirements::FaceMap;
+
     Mesh box = MakeBox({0, 0, 0}, {1, 1, 1});
     for (int channel = 2; channel <= 9; ++channel)
         box.MakeMap(channel) = *box.Map(1);
@@ -92,6 +123,8 @@ TEST_F(LeftOut, ReportNamesWhatFilesHaveNoPlaceFor)
 
     exporter->options.reportLevel = ReportLevel::Steps;
     exporter->options.forceAllUVs = true;
+    exporter->options.exportAlphaMap = true;
+    exporter->options.shellMaterialExportBoth = true;
     Export();
 
     std::set<std::string> lines;
@@ -105,6 +138,11 @@ TEST_F(LeftOut, ReportNamesWhatFilesHaveNoPlaceFor)
                          "diffuse map, which is no image, of Marble",
                          "turn of the image of Parquet",
                          "bumps of Lake",
+                         "coordinates of the opacity map of Fence",
+                         "lightmap of Facade",
+                         "layer Path of Ground",
+                         "layer Snow of Hill",
+                         "images on each patch of Quilt",
                          "lightmaps of some faces of Room",
                          "further map channels of Room",
                          "view outside the environment range of Eye",
