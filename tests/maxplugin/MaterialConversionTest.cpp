@@ -244,6 +244,7 @@ TEST_F(MaterialConversion, LightmapShadersGiveAnImageAndItsLight)
     EXPECT_STREQ(left->GetName(), "Left");
     EXPECT_EQ(PixelOf(left, 0, 0), 0xFFFF0000);
     ASSERT_EQ(mesh->GetChannelCount(), 1);
+    EXPECT_EQ(mesh->GetChannelSourceBlend(0), QXBlendFactor::Zero) << "light hides nothing";
     const QXMaterial* lightmap = mesh->GetChannelMaterial(0);
     ASSERT_NE(lightmap, nullptr);
     EXPECT_STREQ(lightmap->GetName(), "light");

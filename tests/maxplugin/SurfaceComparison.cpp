@@ -97,7 +97,7 @@ ShownImages ImagesOf(const Material* material, int id, const ExportOptions& opti
         layer.isLight &= isShell;
         if (!isShell && options.splitMesh)
             images.layers.push_back(layer);
-        else if (layer.map != nullptr && layer.map->mapChannel > 1)
+        else if (layer.map != nullptr)
             images.above.emplace(layer.map->mapChannel, layer);
     }
     return images;
@@ -160,7 +160,7 @@ Surface FaceInHost(const Node& node, const Mesh& mesh, int face, const std::set<
             addImage(layer);
     }
     for (const auto& [channel, image] : images.above) {
-        if (!mesh.Map(channel)->vertices.empty())
+        if (channel > 1 && !mesh.Map(channel)->vertices.empty())
             addImage(image);
     }
     for (int channel = 2; channel < mesh.ChannelCount() && !options.forceAllUVs; ++channel) {
@@ -350,10 +350,9 @@ std::string CompareSurfaces(const Node& node, const ExportOptions& options,
     if (mesh == nullptr)
         return {};
     const Evaluated<PatchObject> patches = Max2Zko::EvalPatchObject(node, 0);
-    if (patches && !options.splitMesh && node.material != nullptr &&
-        (node.material->Class() == CompositeMaterialClass ||
-         (node.material->Class() == ShellMaterialClass && options.shellMaterialExportBoth)))
-        return {}; // patches show other layers
+    if (patches && options.shellMaterialExportBoth && !options.splitMesh && node.material != nullptr &&
+        node.material->Class() == ShellMaterialClass)
+        return {}; // a baked image needs another map channel than the first patch's own
     const Evaluated<TriObject> triangles = patches ? nullptr : Max2Zko::EvalTriObject(node, 0);
     const int count =
         patches ? static_cast<int>(patches->patchMesh.patches.size()) : triangles->mesh.FaceCount();
