@@ -11,7 +11,7 @@
 #include "export/GeExportContext.h"
 #include "export/GeLog.h"
 #include "export/ObjectUsers.h"
-#include "geometry/mesh/QXMesh.h"
+#include "geometry/mesh/RQXMesh.h"
 #include "mathlib/math/JxBox.h"
 #include "mathlib/math/JxTransform.h"
 
@@ -260,13 +260,12 @@ void GeExportContext::FormJoiner::FitInto(const Form& full, Form& simpler)
     const auto standsForForm = [this](const RQX3dEntity* entity) { return StandsForForm(entity); };
     if (simpler.isFitted || holders.empty() || !std::ranges::all_of(holders, standsForForm))
         return;
-    RQX3dEntity& entity = *holders.front();
-    const JxMat4 place = entity.GetWorldTransform();
+    const JxMat4& place = holders.front()->GetWorldTransform();
     const JxBox box = BoxIn(JxIdentityMatrix, *full.mesh);
     // Where both fit, it does stand in the other's place.
     float leastDistance =
         Distance(box, BoxIn(JxIdentityMatrix, *simpler.mesh)) + 0.001f * JxLengthVec3(box.HalfSize());
-    const RQX3dEntity* nearest = nullptr;
+    JxMat4 change;
     for (const RQX3dEntity* holder : users.Of(full.mesh)) {
         if (holder->GetWorldTransform() == place)
             return;
@@ -275,21 +274,16 @@ void GeExportContext::FormJoiner::FitInto(const Form& full, Form& simpler)
         const float distance = Distance(box, BoxIn(matrix, *simpler.mesh));
         if (distance < leastDistance) {
             leastDistance = distance;
-            nearest = holder;
+            change = matrix;
+            simpler.isFitted = true;
         }
     }
-    if (!nearest)
+    if (!simpler.isFitted)
         return;
-    for (RQX3dEntity* other : holders) {
-        if (other != &entity)
-            other->DetachMesh(simpler.mesh);
-    }
-    // So far only loaded entities know that they are mirrored.
-    if (JxMatrixDeterminant3x3(place) < 0.0f)
-        entity.ChangeRenderFlags(QX3dRenderFlags::Mirrored, 0);
-    entity.RebaseOnto(nearest);
-    entity.SetWorldTransform(place, true); // others may hang on it
-    simpler.isFitted = true;
+    auto& mesh = static_cast<RQXMesh&>(*simpler.mesh);
+    if (JxMatrixDeterminant3x3(change) < 0.0f)
+        mesh.TurnFaces();
+    mesh.ChangeFrame(change, true);
 }
 
 bool GeExportContext::FormJoiner::Join(const Form& full, const SimplerForm& simpler, GeLogLines& lines)
