@@ -497,6 +497,7 @@ void RandomMesh::Accompany(Companion companion, int action, const std::array<uns
     case Companion::Files: {
         const std::string file = folder.File("scene");
         EXPECT_EQ(SaveObjects(file, {entity, bone}), 0);
+        mesh.SetName("source"); // blocks find the new one by its name
         for (QXObject* object : SceneFileReader(file).LoadInto(*context)) {
             if (object->GetName() != nullptr && object->ClassId() == QXClassIds::Object3d &&
                 std::string(object->GetName()) == "Entity")
