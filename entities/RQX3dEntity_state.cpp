@@ -31,7 +31,6 @@ struct Sections
         SkinMode = 0x20000, ///< only as a save flag
         Placement = 0x100000,
         Skin = 0x200000,
-        NoSkin = 0x201000, ///< only in states that are kept in memory
         SkinModeWithSkin = 0x220000,
         ShapeWeights = 0x4FAE17D7,
         Any = 0x3FF000,
@@ -109,8 +108,6 @@ std::unique_ptr<QXChunk> RQX3dEntity::SaveState(QXSceneFile* file, std::uint32_t
         // The mesh stands before the entity, so its chunk is ready, and the next file may hold it alone.
         if (file != nullptr)
             KeepPositionsOutOfFiles(false);
-    } else if (file == nullptr && (flags & Sections::Skin) != 0) {
-        chunk->BeginSection(Sections::NoSkin);
     }
     SaveShapeWeights(*chunk);
 
@@ -299,8 +296,9 @@ void RQX3dEntity::LoadSkin(QXChunk& chunk, const QXSceneFile* file)
         if (chunk.IsDamaged())
             DropSkin();
     }
-    // A former skin would go on moving the vertices. Files may hold the placement of an entity alone.
-    if (!isNew && chunk.FindSection(file != nullptr ? Sections::Meshes : Sections::NoSkin))
+    // A former skin would go on moving the vertices. Files may hold the placement of an entity alone, and
+    // states in memory may be older than the skin.
+    if (!isNew && file != nullptr && chunk.FindSection(Sections::Meshes))
         DropSkin();
     if (skin == nullptr)
         return;

@@ -157,6 +157,7 @@ TEST_F(Entity3dSkin, GoesWhenAFileBringsMeshesWithoutOne)
     RQX3dEntity* const plain = CreateEntity();
     QXSceneFile file(context);
     EXPECT_EQ(entity->LoadState(plain->SaveState(nullptr, placement).get(), &file), 0);
+    EXPECT_EQ(entity->LoadState(plain->SaveState(nullptr, WholeState).get(), nullptr), 0); // from before it
     EXPECT_NE(entity->GetSkinData(), nullptr);
     EXPECT_EQ(entity->LoadState(plain->SaveState(nullptr, placement | meshes).get(), &file), 0);
     EXPECT_EQ(entity->GetSkinData(), nullptr);

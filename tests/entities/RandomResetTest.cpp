@@ -161,6 +161,8 @@ RandomReset::RandomReset()
             shapes.names.PushBack(name);
         static_cast<QXMesh*>(mesh)->SetBlendShapes(shapes);
     }
+    for (QXObject* entity : context->ListObjectsOfClass(QXClassIds::Entity3d, true))
+        static_cast<RQX3dEntity*>(entity)->MakeSkin();
     for (QXObject* curve : context->ListObjectsOfClass(QXClassIds::Curve, false)) {
         for (int i = 0; i < 3; ++i) {
             auto* const point = Create<RQXCurvePoint>(QXClassIds::CurvePoint);
@@ -247,13 +249,7 @@ void RandomReset::AddEntityProperties()
             return Numbers{entity.GetShapeWeight(0), entity.GetShapeWeight(1)};
         });
     Add<RQX3dEntity>(
-        id, "skin",
-        [this](RQX3dEntity& entity) {
-            if (Chosen<bool>())
-                entity.MakeSkin();
-            else
-                entity.DropSkin();
-        },
+        id, "skin", [](RQX3dEntity& entity) { entity.DropSkin(); },
         [](RQX3dEntity& entity) { return List(entity.GetSkinData() != nullptr); });
 
     constexpr QXClassId sprite = QXClassIds::Sprite3d;
