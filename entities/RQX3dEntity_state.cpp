@@ -248,6 +248,9 @@ void RQX3dEntity::LoadPlacement(QXChunk& chunk)
         loaded |= RenderFlags::Shown;
     if (HasObjectFlags(QXObjectFlags::HiddenWithChildren))
         loaded |= RenderFlags::HiddenWithChildren;
+    // No state holds the box that callers force on what they draw themselves, so it stays.
+    if ((savedRenderFlags & renderFlags & RenderFlags::BoxForced) != 0)
+        loaded |= RenderFlags::BoxForced | RenderFlags::HasBox;
     TakeRenderFlags(loaded);
 
     if ((savedFlags & EntityFlags::HasOwningPlace) != 0)

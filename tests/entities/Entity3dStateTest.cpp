@@ -90,6 +90,8 @@ TEST_F(Entity3dState, ReturnsToAnEarlierState)
     child->AttachToParent(entity);
     entity->SetLocation({1.0f, 2.0f, 3.0f});
     const JxMat4 place = entity->GetWorldTransform();
+    const JxBox box{{1.0f, 1.0f, 1.0f}, {-1.0f, -1.0f, -1.0f}};
+    entity->ForceBox(&box, true);
     const std::unique_ptr<QXChunk> chunk = QXSaveObjectState(entity, WholeState);
 
     entity->AttachToParent(nullptr);
@@ -99,6 +101,7 @@ TEST_F(Entity3dState, ReturnsToAnEarlierState)
     EXPECT_EQ(QXLoadObjectState(entity, chunk.get()), 0);
     EXPECT_EQ(entity->GetParentEntity(), parent);
     EXPECT_EQ(entity->GetWorldTransform(), place);
+    EXPECT_EQ(entity->GetBoundingRadius(), 1.0f);
     EXPECT_TRUE(entity->IsShown());
     EXPECT_EQ(child->GetWorldTransform(), placeOfChild);
     EXPECT_EQ(manager->GetMovedEntities().Count(), 2);
