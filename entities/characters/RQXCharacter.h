@@ -181,6 +181,7 @@ private:
     void FollowRoot();
     void MoveOn(QXAnimation& animation, float frame);
     void MoveFrom(QXAnimation& animation, float start, float frame);
+    void CompletePose();
     void PlayFrom(QXAnimation& animation, float frame);
     void SwitchToNext(float overshoot);
     void StepActiveAnimation(float elapsed);

@@ -201,8 +201,10 @@ QXResult RQXCharacter::SetNextAnimationEx(QXAnimation* animation, std::uint32_t 
     const AnimationTime time(GetContext());
     if (animation == nullptr) {
         nextAnimation = nullptr;
-        if (activeAnimation != nullptr && activeAnimation->HasFlag4())
+        if (activeAnimation != nullptr && activeAnimation->HasFlag4()) {
+            CompletePose();
             activeAnimation = nullptr;
+        }
         return QXResults::InvalidParameter;
     }
     if (animation->QueryCharacter() != this)
@@ -223,6 +225,7 @@ QXResult RQXCharacter::SetNextAnimationEx(QXAnimation* animation, std::uint32_t 
         if (animation == activeAnimation) {
             Enqueue(animation);
         } else {
+            CompletePose();
             AlignToRoot();
             Enqueue(nullptr);
             PlayFrom(*animation, 0.0f);
@@ -243,6 +246,16 @@ void RQXCharacter::Enqueue(QXAnimation* animation, float frame)
     // Copies and files leave transitions out, and what isn't listed: there it begins where it stands.
     if (animation != nullptr && animation != activeAnimation && FindSecondary(*animation) < 0)
         animation->StoreStepRaw(animation->QueryLength() != 0.0f ? frame / animation->QueryLength() : 0.0f);
+}
+
+/// Out of view the active animation moves little more than the root. What follows it may leave the other
+/// limbs as they are.
+void RQXCharacter::CompletePose()
+{
+    if ((GetRenderFlags() & QX3dRenderFlags::CharacterSeen) != 0)
+        return;
+    FollowRoot();
+    activeAnimation->MoveToStep(activeAnimation->QueryStep());
 }
 
 /// The animation goes on from where the root part is. Nothing follows it, for now.
@@ -272,8 +285,10 @@ void RQXCharacter::WarpInto(QXAnimation& animation, std::uint32_t flags, float l
     if (!interrupts && sourceFrame != activeAnimation->QueryLength())
         return;
 
-    if (interrupts)
+    if (interrupts) {
+        CompletePose();
         AlignToRoot();
+    }
     if (warper == nullptr)
         warper = MakeWarper("Warper", IsDynamic(), QXAnimationFlags::Transition);
     const float reached = warper != nullptr ? warper->BuildTransition(activeAnimation, &animation, flags,
@@ -320,8 +335,10 @@ void RQXCharacter::StepActiveAnimation(float elapsed)
         return SwitchToNext(0.0f);
 
     const float frame = animation.ComputeNextFrame(elapsed);
-    // Nothing else may ever move the limbs of who ends out of view out of his former pose.
-    if ((frame < 0.0f || frame >= length) && (GetRenderFlags() & QX3dRenderFlags::CharacterSeen) == 0)
+    // Nothing else may ever move the limbs of who ends out of view out of his former pose. Who goes on with
+    // the same motion needs no pose in between.
+    if ((frame < 0.0f || frame >= length) && nextAnimation != &animation &&
+        (GetRenderFlags() & QX3dRenderFlags::CharacterSeen) == 0)
         UseLevelOfDetail(&animation, false);
     if (frame < 0.0f) { // plays backwards
         animation.MoveToStep(0.0f);

@@ -256,14 +256,16 @@ void RandomCharacter::CheckLamp(QXAnimation& animation)
     }
 }
 
-/// Nothing moves the limbs any more, so they stand as the motion ends, whether anybody saw it or not.
+/// What nothing moves any more stands as the motion left it, whether anybody saw it or not.
 void RandomCharacter::CheckLastPose(const RQXCharacter& one, QXAnimation& ended)
 {
     for (int i = 0; i < one.PartCount(); ++i) {
         RQXBodyPart& part = *one.PartAt(i);
         QXObjectAnimation* const way = ended.FindAnimationForEntity(&part);
         JxQuat turn;
-        if (&part == one.GetRootPart() || way == nullptr || !way->SampleRotation(ended.QueryLength(), turn))
+        QXAnimation* const active = one.GetActiveAnimation();
+        if (&part == one.GetRootPart() || way == nullptr || !way->SampleRotation(ended.QueryFrame(), turn) ||
+            (active != nullptr && active->FindAnimationForEntity(&part) != nullptr))
             continue;
         JxMat4 matrix;
         turn.ToMatrix(matrix);
@@ -288,6 +290,7 @@ void RandomCharacter::AskForSomething(RQXCharacter& one)
     const JxMat4 before = one.GetRootPart()->GetWorldTransform();
     const bool isTurned =
         IsTurnedByMover(one) && MoverOf(one) == (isOnTop ? animation : one.GetActiveAnimation());
+    QXAnimation* const active = one.GetActiveAnimation();
     const float frame = static_cast<float>(Below(10));
     const float length = static_cast<float>(Below(9));
     switch (isOnTop ? 1 : isMain ? 2 : Below(5)) {
@@ -310,6 +313,8 @@ void RandomCharacter::AskForSomething(RQXCharacter& one)
                                 Transition::KeepSpeed | Transition::ToSameStep}),
             length, frame);
     }
+    if (active != nullptr && active != one.GetActiveAnimation() && one.SecondaryAnimationCount() == 0)
+        CheckLastPose(one, *active);
     EXPECT_LT(JxLengthVec3(PlaceOf(one) - before.GetRow(3)), 0.01f);
     if (isTurned && !IsListed(one, MoverOf(one))) { // a transition begins as it stands
         EXPECT_LT(JxLengthVec3(one.GetRootPart()->GetWorldTransform().GetRow(0) - before.GetRow(0)), 0.01f);
