@@ -217,8 +217,13 @@ int QXEngineContext::SendInterfaceMessage(int command, std::intptr_t value1, std
 
 int QXEngineContext::OutputToConsole(const char* text, bool attention)
 {
-    return SendInterfaceMessage(QXInterfaceMessage::ConsoleText, reinterpret_cast<std::intptr_t>(text),
-                                attention ? 1 : 0);
+    // Failures are reported in the middle of what must be completed.
+    try {
+        return SendInterfaceMessage(QXInterfaceMessage::ConsoleText, reinterpret_cast<std::intptr_t>(text),
+                                    attention ? 1 : 0);
+    } catch (...) {
+        return QXResults::NotificationNotHandled;
+    }
 }
 
 int QXEngineContext::ConsolePrintf(const char* format, ...)

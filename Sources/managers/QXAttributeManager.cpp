@@ -4,6 +4,7 @@
 #include "Sources/QXResult.h"
 #include "Sources/files/QXChunk.h"
 #include "Sources/files/QXFile.h"
+#include "Sources/managers/QXObjectHold.h"
 #include "Sources/managers/QXParameterManager.h"
 #include "Sources/objects/QXBeObject.h"
 #include "Sources/plugins/QXPluginManager.h"
@@ -29,11 +30,12 @@ class AttributeObjects
 {
 public:
     bool IsEmpty() const { return places.IsEmpty(); }
+    bool Contains(const QXBeObject* object) const { return places.Contains(object); }
 
     /// False when it is there already.
     bool Add(QXBeObject* object)
     {
-        if (places.Contains(object))
+        if (Contains(object))
             return false;
         places.Insert(object, slots.Count());
         slots.PushBack(object);
@@ -326,6 +328,7 @@ void QXAttributeManager::RunCallback(int type, bool set, QXBeObject* object)
     const QXAttributeType* found = FindType(type);
     if (found == nullptr || found->callback == nullptr)
         return;
+    const QXObjectHold hold(GetContext());
     try {
         found->callback(type, set ? 1 : 0, object, found->userData);
     } catch (...) {
@@ -349,19 +352,34 @@ void QXAttributeManager::RemoveObjectFromAttribute(int type, QXBeObject* object)
         RunCallback(type, false, object);
 }
 
+bool QXAttributeManager::IsObjectListed(int type, const QXBeObject* object) const
+{
+    const QXAttributeType* found = FindType(type);
+    return found != nullptr && found->objects.Contains(object);
+}
+
+void QXAttributeManager::ForgetObjects()
+{
+    for (const std::unique_ptr<QXAttributeType>& type : types) {
+        if (type != nullptr)
+            type->objects = {};
+    }
+}
+
 QXResult QXAttributeManager::PreClearAll()
 {
     recentTypes.Clear();
+    // Callbacks may ask for the lists, set other attributes and register types.
     for (int i = 0; i < types.Count(); ++i) {
         if (types[i] == nullptr)
             continue;
-        // Callbacks may ask for the list, so it is emptied after them; they may register types, so no
-        // reference is held across one.
         for (QXBeObject* object : types[i]->objects.Select([](const QXBeObject&) { return true; }))
             RunCallback(i, false, object);
-        types[i]->objects = {};
-        if ((types[i]->flags & QXAttributeFlags::Permanent) == 0)
-            types[i].reset();
+    }
+    ForgetObjects();
+    for (std::unique_ptr<QXAttributeType>& type : types) {
+        if (type != nullptr && (type->flags & QXAttributeFlags::Permanent) == 0)
+            type.reset();
     }
     RemoveUnusedCategories(0);
     return QXResults::Ok;

@@ -66,6 +66,9 @@ public:
     /// For QXBeObject, which keeps the attributes of each object.
     void AddObjectToAttribute(int type, QXBeObject* object);
     void RemoveObjectFromAttribute(int type, QXBeObject* object);
+    bool IsObjectListed(int type, const QXBeObject* object) const;
+    /// Without callbacks, for a clear-all.
+    void ForgetObjects();
 
 private:
     struct QXAttributeType;

@@ -2,6 +2,7 @@
 
 #include "Sources/QXEngineContext.h"
 #include "Sources/QXResult.h"
+#include "Sources/managers/QXAttributeManager.h"
 #include "Sources/managers/QXObjectHold.h"
 #include "Sources/objects/QXBeObject.h"
 #include "Sources/objects/QXDependencyContext.h"
@@ -96,7 +97,7 @@ void QXObjectManager::ReleaseId(QXObjectId id)
     if (object == nullptr)
         return;
     if (object->HasObjectFlags(QXObjectFlags::IdReusable) && !GetContext()->IsClearingAll())
-        freeIds.PushBack(id);
+        (holdCount > 0 ? endedIds : freeIds).PushBack(id);
     if (object->HasObjectFlags(QXObjectFlags::HasAppData))
         appData.Remove(id);
     if (object->HasObjectFlags(QXObjectFlags::HasSceneEntryFlags))
@@ -124,6 +125,11 @@ void QXObjectManager::EndHold()
     if (holdCount == 1 && !ended.IsEmpty())
         ReleaseEnded();
     --holdCount;
+    if (holdCount > 0)
+        return;
+    for (const QXObjectId id : endedIds)
+        freeIds.PushBack(id);
+    endedIds.Clear();
 }
 
 // Destructors may delete others, which then wait behind them.
@@ -264,10 +270,15 @@ QXResult QXObjectManager::DeleteObjects(const QXObjectId* ids, int count, std::u
                               : RemoveFromEnd(list.begin(), list.Count(), 1,
                                               [only = *ids](QXObjectId id) { return id == only; }));
     }
-    if (!silent) {
+    if (!silent)
         GetContext()->DispatchObjectsToBeDeleted(ids, count);
-        notify(NotifyBefore, &QXObject::DropPendingDeletions);
+    // Callbacks may store the object, so they come before all others drop it.
+    for (int i = 0; i < deleted.Count() && clears == clearCount; ++i) {
+        if (QXObjectDerivesFrom(deleted[i], QXClassIds::BeObject))
+            static_cast<QXBeObject*>(deleted[i])->EndAttributes();
     }
+    if (!silent)
+        notify(NotifyBefore, &QXObject::DropPendingDeletions);
     for (int i = 0; i < deleted.Count() && clears == clearCount; ++i)
         deleted[i]->BeforeDestroy();
     if (clears != clearCount)
@@ -286,6 +297,7 @@ QXResult QXObjectManager::DeleteObjects(const QXObjectId* ids, int count, std::u
 
 QXResult QXObjectManager::DeleteAllObjects()
 {
+    const QXObjectHold hold(GetContext());
     GetContext()->SetClearingAll(true);
     ++clearCount;
     ForgetDeferredRequests();
@@ -295,11 +307,14 @@ QXResult QXObjectManager::DeleteAllObjects()
             object->AddObjectFlags(QXObjectFlags::MarkedForDeletion);
     }
     // Survivors let go of all others while those still exist.
-    for (QXObjectId id = highestId; id >= 1; --id) {
-        QXObject* object = GetObject(id);
-        if (object != nullptr && !object->IsMarkedForDeletion())
-            object->DropPendingDeletions();
-    }
+    const auto dropInSurvivors = [this] {
+        for (QXObjectId id = highestId; id >= 1; --id) {
+            QXObject* object = GetObject(id);
+            if (object != nullptr && !object->IsMarkedForDeletion())
+                object->DropPendingDeletions();
+        }
+    };
+    dropInSurvivors();
     const auto clearLists = [this] {
         for (JxArray<QXObjectId>& ids : idsByClass) {
             ids.Resize(0);
@@ -309,6 +324,7 @@ QXResult QXObjectManager::DeleteAllObjects()
     clearLists();
     freeIds.Resize(0);
     freeIds.Reserve(FreeIdsAfterClear);
+    endedIds.Clear();
     dynamicIds.Free();
 
     // Behaviours go first, while the objects that their callbacks look at still exist.
@@ -317,6 +333,7 @@ QXResult QXObjectManager::DeleteAllObjects()
         if (IsMarked(object) && QXCastToBehavior(object) != nullptr)
             EndBehavior(object);
     }
+    dropInSurvivors(); // once more, with what the callbacks have made and stored
     QXObjectId lastSurvivor = 0;
     for (QXObjectId id = 1; id <= highestId; ++id) {
         QXObject* object = GetObject(id);
@@ -359,6 +376,7 @@ QXBehavior* QXCastToBehavior(QXObject* object)
 /// After a clear-all: what its survivors know by id, scene index, group index or attribute names others soon.
 void QXObjectManager::CutOldTies()
 {
+    GetContext()->GetAttributeManager()->ForgetObjects();
     JxArray<QXObject*> survivors;
     ListObjects(QXClassIds::Object, survivors, true);
     JxBitSet sceneIndexes;

@@ -21,10 +21,11 @@ struct QXDeferredDeletion
 /// The engine calls out in many places: managers hear events, behaviours get messages, what is drawn has
 /// callbacks. All of these may create, change, copy and delete any objects, clear all, draw frames, and
 /// throw; only the engine context itself must stay. A deletion or a clear-all is complete when it returns:
-/// nobody finds the objects by id, name or class any more, all have been told, and their ids may belong to
-/// others. What is made after a clear-all stays. Only the memory of deleted objects waits until the outermost
-/// operation that calls out has ended (see QXObjectHold). So a callback may still look at an object that it
-/// was called for; an object that is marked for deletion is drawn, called and stored by nobody.
+/// nobody finds the objects by id, name or class any more, and all have been told. What is made after a
+/// clear-all stays, and may have their ids. Only the memory of deleted objects, and ids that may be used
+/// again, wait until the outermost operation that calls out has ended (see QXObjectHold). So a callback may
+/// still look at an object that it was called for; an object that is marked for deletion is drawn, called and
+/// stored by nobody.
 class QXObjectManager final : public QXBaseManager
 {
 public:
@@ -112,6 +113,7 @@ private:
     JxHashMap<QXObjectId, void*> appData;
     JxHashMap<QXObjectId, std::uint32_t> sceneEntryFlags;
     JxArray<QXObjectId> freeIds;
+    JxArray<QXObjectId> endedIds; ///< free as soon as no operation knows them any more
     JxArray<std::unique_ptr<QXDeferredDeletion>> deferred[4]; ///< by deletion flags
     int holdCount = 0;
     JxArray<QXObject*> ended;  ///< that wait for their memory to be released, in the order of their end

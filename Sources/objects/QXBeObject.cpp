@@ -51,13 +51,6 @@ QXClassId QXBeObject::ClassId() const
     return QXClassIds::BeObject;
 }
 
-void QXBeObject::BeforeDestroy()
-{
-    for (const int type : ListAttributeTypes())
-        GetContext()->GetAttributeManager()->RemoveObjectFromAttribute(type, this);
-    ForgetAttributes();
-}
-
 int QXBeObject::MemorySize() const
 {
     int size = QXSceneObject::MemorySize() + BareSize;
@@ -115,8 +108,11 @@ QXResult QXBeObject::RemapReferences(QXDependencyContext& walk)
         return result;
     const std::uint32_t options = walk.GetClassOptions(QXClassIds::BeObject);
     if ((options & Scripts) != 0 && scripts != nullptr) {
-        for (QXBehavior*& script : *scripts)
-            script = static_cast<QXBehavior*>(walk.GetCopy(script));
+        for (QXBehavior*& script : *scripts) {
+            // What the original got while it was being copied is its own.
+            QXObject* const copy = walk.GetCopy(script);
+            script = copy != script ? static_cast<QXBehavior*>(copy) : nullptr;
+        }
     }
     if ((options & Attributes) != 0 && attributes != nullptr) {
         for (auto& entry : *attributes)
@@ -329,7 +325,7 @@ bool QXBeObject::SetAttribute(int type, QXObjectId parameterId)
 /// Without the attribute manager's knowledge.
 bool QXBeObject::TakeAttribute(int type, QXObjectId parameterId)
 {
-    if (GetContext() == nullptr || type < 0 || HasAttribute(type))
+    if (GetContext() == nullptr || type < 0 || HasAttribute(type) || IsMarkedForDeletion())
         return false;
     const QXAttributeManager* manager = GetContext()->GetAttributeManager();
     if (!manager->IsValidType(type) ||
@@ -358,7 +354,7 @@ bool QXBeObject::TakeAttribute(int type, QXObjectId parameterId)
 void QXBeObject::AnnounceAttributes()
 {
     for (const int type : ListAttributeTypes()) {
-        if (HasAttribute(type))
+        if (HasAttribute(type) && !IsMarkedForDeletion())
             GetContext()->GetAttributeManager()->AddObjectToAttribute(type, this);
     }
 }
@@ -367,8 +363,13 @@ int QXBeObject::RemoveAttribute(int type)
 {
     if (!HasAttribute(type))
         return 0;
+    const QXObjectHold hold(GetContext());
+    QXAttributeManager* manager = GetContext()->GetAttributeManager();
+    manager->RemoveObjectFromAttribute(type, this);
+    // The callback may have deleted the object, removed the attribute, or even set it anew.
+    if (IsMarkedForDeletion() || !HasAttribute(type) || manager->IsObjectListed(type, this))
+        return 1;
     const QXObjectId parameter = *attributes->FindValue(type);
-    GetContext()->GetAttributeManager()->RemoveObjectFromAttribute(type, this);
     attributes->Remove(type);
     GetContext()->DestroyObjectById(parameter);
     return 1;
@@ -376,8 +377,16 @@ int QXBeObject::RemoveAttribute(int type)
 
 void QXBeObject::RemoveAllAttributes()
 {
+    const QXObjectHold hold(GetContext());
     for (const int type : ListAttributeTypes())
         RemoveAttribute(type);
+}
+
+void QXBeObject::EndAttributes()
+{
+    for (const int type : ListAttributeTypes())
+        GetContext()->GetAttributeManager()->RemoveObjectFromAttribute(type, this);
+    ForgetAttributes();
 }
 
 // For loops whose callbacks may change the table.

@@ -21,7 +21,6 @@ public:
     void PrepareSave(QXSceneFile* file, std::uint32_t flags) override;
     std::unique_ptr<QXChunk> SaveState(QXSceneFile* file, std::uint32_t flags) override;
     QXResult LoadState(QXChunk* chunk, QXSceneFile* file) override;
-    void BeforeDestroy() override;
     int MemorySize() const override;
     bool ReferencesObject(const QXObject* object, QXClassId classId) const override;
     QXResult CollectDependencies(QXDependencyContext& walk, bool nested) override;
@@ -73,6 +72,8 @@ public:
     void AnnounceAttributes();
     int RemoveAttribute(int type);
     void RemoveAllAttributes();
+    /// For the object's deletion: their types hear of it.
+    void EndAttributes();
     /// Forgets the table without events or deletions: what the attributes named is gone.
     void ForgetAttributes();
     bool HasAttribute(int type) const;
