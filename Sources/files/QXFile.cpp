@@ -9,6 +9,7 @@
 #include "Sources/files/QXFileThumbnail.h"
 #include "Sources/files/QXStreamWriter.h"
 #include "Sources/managers/QXAttributeManager.h"
+#include "Sources/managers/QXObjectHold.h"
 #include "Sources/managers/QXObjectManager.h"
 #include "Sources/managers/QXParameterManager.h"
 #include "Sources/managers/QXPathManager.h"
@@ -471,18 +472,29 @@ bool QXSceneFile::HoldsGuid(const QXGuid& guid) const
 
 QXResult QXSceneFile::CompleteSave()
 {
-    {
-        const ReferenceMarks references(*context, entries);
-        TellOfScripts();
-        SaveObjects();
-        context->NotifyAllBehaviors(QXBehaviorMessage::PostSave);
-        const SavedTypeMarks types(*this);
-        SaveManagers();
-        QXGetPluginManager()->CollectFileDependencies(this);
-    }
-    const QXResult result = WriteFile();
+    const QXObjectHold hold(context); // so that no entry's id names another object
+    const QXResult result = CollectStates() ? WriteFile() : +QXResults::Canceled;
     EndSave();
     return result;
+}
+
+/// False when a callback has cleared all. The ids of the entries name strangers then.
+bool QXSceneFile::CollectStates()
+{
+    const int clears = context->GetObjectManager()->GetClearCount();
+    const auto isCleared = [&] { return context->GetObjectManager()->GetClearCount() != clears; };
+    const ReferenceMarks references(*context, entries);
+    TellOfScripts();
+    SaveObjects();
+    context->NotifyAllBehaviors(QXBehaviorMessage::PostSave);
+    if (isCleared())
+        return false;
+    const SavedTypeMarks types(*this);
+    SaveManagers();
+    if (isCleared())
+        return false;
+    QXGetPluginManager()->CollectFileDependencies(this);
+    return true;
 }
 
 void QXSceneFile::EndSave()

@@ -97,7 +97,7 @@ public:
     /// this scene file comes from one of the same name.
     bool CanReferToPicture(const JxString& fileName);
 
-    /// Writes the file.
+    /// Writes the file. When a callback clears all meanwhile, there is none, and the answer is -59.
     QXResult CompleteSave();
     void Reset();
     /// What the file written last says of itself.
@@ -145,6 +145,7 @@ private:
     void EndSave();
     void TellOfScripts();
     void ListPictureFiles();
+    bool CollectStates();
     void SaveObjects();
     void SaveManagers();
     QXResult WriteFile();

@@ -1,7 +1,10 @@
 #include "Sources/QXScopedValue.h"
+#include "Sources/files/QXFile.h"
+#include "Sources/managers/QXAttributeManager.h"
 #include "Sources/managers/QXBaseManager.h"
 #include "Sources/managers/QXObjectManager.h"
 #include "behavior/QXBehavior.h"
+#include "behavior/parameters/QXParameterTypes.h"
 #include "behavior/scenes/QXGroup.h"
 #include "behavior/scenes/QXLevel.h"
 #include "behavior/scenes/QXScene.h"
@@ -15,6 +18,7 @@
 #include "render/RQXRenderContext.h"
 #include "render/rasterizer/QXRenderStates.h"
 #include "tests/support/RenderEngineTest.h"
+#include "tests/support/SceneFileReader.h"
 #include "tests/support/TempFolder.h"
 
 #include <functional>
@@ -41,6 +45,13 @@ public:
     QXResult ObjectsRemovedFromScene(QXScene*, const QXObjectId*, int) override { return Act(); }
     QXResult ObjectsToBeDeleted(const QXObjectId*, int) override { return Act(); }
     QXResult ObjectsDeleted(const QXObjectId*, int) override { return Act(); }
+    QXResult PreSave() override { return Act(); }
+    QXResult PostSave() override { return Act(); }
+    std::unique_ptr<QXChunk> SaveData(QXSceneFile*) override
+    {
+        Act();
+        return nullptr;
+    }
     QXResult PreCopy(QXDependencyContext&) override { return Act(); }
     QXResult PostCopy(QXDependencyContext&) override { return Act(); }
     QXResult PreRender(QXRenderContext*) override { return Act(); }
@@ -66,7 +77,14 @@ protected:
     RandomCallbacks() : view(static_cast<RQXRenderContext*>(manager->MakeRenderContext(&window, 0)))
     {
         test = this;
+        kept = RegisterAttribute("Kept", QXAttributeFlags::Permanent);
+        context->SetInterfaceMode(0, OnInterface, 0);
         meddler = std::make_unique<Meddler>(context, [this] { Act(); });
+    }
+    ~RandomCallbacks() override
+    {
+        context->ClearAll();
+        context->SetInterfaceMode(0, nullptr, 0);
     }
 
     int Below(int limit) { return static_cast<int>(random() % static_cast<unsigned>(limit)); }
@@ -75,6 +93,8 @@ protected:
     template <class T = QXObject>
     T* Any(QXClassId id)
     {
+        if (subject != nullptr && subject->GetId() != 0 && Below(2) == 0 && QXObjectDerivesFrom(subject, id))
+            return static_cast<T*>(subject);
         const JxArray<QXObject*>& objects = context->ListObjectsOfClass(id, true);
         QXObject* const object = objects.IsEmpty() ? nullptr : objects[Below(objects.Count())];
         const bool isOurs = object != nullptr && !object->HasObjectFlags(QXObjectFlags::SurvivesClearAll);
@@ -83,27 +103,51 @@ protected:
 
     static void OnDraw(QXRenderContext*, RQXRenderObject*, std::intptr_t) { test->Act(); }
     static void OnFrame(QXRenderContext*, std::intptr_t) { test->Act(); }
+    static void OnAttribute(int, int, QXBeObject* object, void*)
+    {
+        const QXScopedValue<QXObject*> scope(test->subject, object);
+        test->Act();
+    }
+    static int OnInterface(const QXInterfaceMessage&, std::intptr_t)
+    {
+        test->Act();
+        return 0;
+    }
     static int OnMessage(QXBehaviorContext&)
     {
         test->Act();
         return 0;
     }
 
+    int RegisterAttribute(const char* name, std::uint32_t flags);
     QXMesh* MakeMesh(QXMaterial* material);
     RQX3dEntity* MakeEntity(QXMesh* mesh, int index);
     void Populate();
     void Act();
     void DoAnything();
+    void ChangeAttributes(QXBeObject& object);
+    void Save();
     std::string DescribePlainWorld();
 
     static inline RandomCallbacks* test = nullptr;
     SystemWindow window{nullptr, 0, 0, 200, 100, nullptr};
     RQXRenderContext* view;
     std::mt19937 random{1};
+    QXObject* subject = nullptr; ///< that a callback runs for
+    int kept;                    ///< type of an attribute
     int depth = 0;
     int actionsLeft = 0;
     std::unique_ptr<Meddler> meddler;
 };
+
+int RandomCallbacks::RegisterAttribute(const char* name, std::uint32_t flags)
+{
+    QXAttributeManager& attributes = *context->GetAttributeManager();
+    const int type =
+        attributes.RegisterAttributeType(name, QXParameterTypes::Integer, QXClassIds::BeObject, flags);
+    attributes.SetAttributeCallback(type, OnAttribute, nullptr);
+    return type;
+}
 
 QXMesh* RandomCallbacks::MakeMesh(QXMaterial* material)
 {
@@ -131,6 +175,7 @@ RQX3dEntity* RandomCallbacks::MakeEntity(QXMesh* mesh, int index)
 void RandomCallbacks::Populate()
 {
     const QXScopedValue<int> quiet(actionsLeft, 0);
+    const int cleared = RegisterAttribute("Cleared", 0);
     auto* const level = Create<QXLevel>(QXClassIds::Level);
     context->SetCurrentLevel(level);
     auto* const camera = Create<RQXCamera>(QXClassIds::Camera);
@@ -143,6 +188,7 @@ void RandomCallbacks::Populate()
         if (i % 5 == 4)
             entity->AttachToParent(Any<RQX3dEntity>(QXClassIds::Entity3d));
         level->AddObject(entity);
+        entity->SetAttribute(i % 2 == 0 ? kept : cleared);
     }
     auto* const place = Create<RQXPlace>(QXClassIds::Place);
     place->SetPortalRectangle({0.0f, 0.0f, 0.5f, 0.5f});
@@ -177,7 +223,7 @@ void RandomCallbacks::DoAnything()
     auto* const entity = Any<RQX3dEntity>(QXClassIds::Entity3d);
     auto* const mesh = Any<QXMesh>(QXClassIds::Mesh);
     auto* const scene = Any<QXScene>(QXClassIds::Scene);
-    switch (Below(22)) {
+    switch (Below(25)) {
     case 0:
     case 1:
         MakeEntity(mesh, Below(20));
@@ -264,6 +310,17 @@ void RandomCallbacks::DoAnything()
         else
             Create(QXClassIds::Group);
         break;
+    case 21:
+        if (QXObjectDerivesFrom(object, QXClassIds::BeObject))
+            ChangeAttributes(*static_cast<QXBeObject*>(object));
+        break;
+    case 22:
+        if (auto* material = Any<QXMaterial>(QXClassIds::Material))
+            material->SetTexture(0, Any<QXTexture>(QXClassIds::Texture));
+        break;
+    case 23:
+        Save();
+        break;
     default:
         if (Below(3) == 0) {
             context->ClearAll();
@@ -271,6 +328,40 @@ void RandomCallbacks::DoAnything()
         }
         break;
     }
+}
+
+void RandomCallbacks::ChangeAttributes(QXBeObject& object)
+{
+    const int type = Below(context->GetAttributeManager()->GetAttributeTypeCount());
+    switch (Below(4)) {
+    case 0:
+        object.RemoveAttribute(type);
+        break;
+    case 1:
+        object.RemoveAllAttributes();
+        break;
+    default:
+        object.SetAttribute(type);
+        break;
+    }
+}
+
+/// Either fails or writes a file that can be loaded.
+void RandomCallbacks::Save()
+{
+    const TempFolder folder;
+    const std::string path = folder.File("world.zkc");
+    const std::unique_ptr<QXSceneFile> file = context->CreateSceneFile();
+    if (file->BeginSave(path.c_str(), ~0u) != 0)
+        return;
+    file->AddObject(context->GetCurrentLevel(), ~0u);
+    if (file->CompleteSave() != 0)
+        return;
+    const QXScopedValue<int> quiet(actionsLeft, 0);
+    QXEngineContext* other = nullptr;
+    ASSERT_EQ(QXNewContext(other, nullptr, nullptr), 0);
+    SceneFileReader(path).LoadInto(*other);
+    QXDeleteContext(other);
 }
 
 /// What a frame of a small world shows, and the file that it is saved in.
