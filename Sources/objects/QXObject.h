@@ -60,9 +60,11 @@ public:
     /// Adds the objects that this one can't do without to the file.
     virtual void PrepareSave(QXSceneFile* file, std::uint32_t flags);
 
-    /// The object's state. Without a file the chunk refers to other objects by id. Derived classes go on
-    /// writing into what their base answers; the most derived one finishes the chunk.
+    /// The object's state, with references to those that it points to. Without a file the chunk refers to
+    /// other objects by id. Derived classes go on writing into what their base answers; the most derived one
+    /// finishes the chunk.
     virtual std::unique_ptr<QXChunk> SaveState(QXSceneFile* file, std::uint32_t flags);
+    /// What a reference leads to may be missing or of another class.
     virtual QXResult LoadState(QXChunk* chunk, QXSceneFile* file);
     virtual void AfterLoad();
 
@@ -80,9 +82,11 @@ public:
     virtual bool ReferencesObject(const QXObject* object, QXClassId classId) const;
 
     /// 0 when the object was reached for the first time; -17 when it was before, -40 when the walk refuses
-    /// it.
+    /// it. An override passes the walk on to those that are copied or deleted along with the object.
     virtual QXResult CollectDependencies(QXDependencyContext& walk, bool nested);
+    /// For a copy, once all others are copied: pointers and ids lead to the copies from here on.
     virtual QXResult RemapReferences(QXDependencyContext& walk);
+    /// Takes over what the source has, its pointers included.
     virtual QXResult CopyFrom(const QXObject& source, QXDependencyContext& walk);
 
     QXObjectId GetId() const { return id; }
