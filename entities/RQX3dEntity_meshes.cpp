@@ -86,12 +86,11 @@ QXResult RQX3dEntity::DetachMesh(QXMesh* mesh)
     return QXResults::Ok;
 }
 
-/// Puts copies in place of the meshes that other entities have, too.
+/// Puts copies in place of the meshes that other entities have, too. For an operation that holds the objects.
 void RQX3dEntity::UnshareMeshes()
 {
     if (GetContext() == nullptr)
         return;
-    const QXObjectHold hold(GetContext());
     QXForEachLiving(meshes, [this](QXObject* mesh) {
         const JxArray<QXObject*>& entities = GetContext()->ListObjectsOfClass(QXClassIds::Entity3d, true);
         const bool isShared = std::any_of(entities.begin(), entities.end(), [&](const QXObject* entity) {

@@ -1,4 +1,4 @@
-#include "Sources/objects/QXClassRegistry.h"
+#include "Sources/managers/QXObjectHold.h"
 #include "animation/QXSkin.h"
 #include "behavior/scenes/QXLevel.h"
 #include "entities/RQX3dEntity.h"
@@ -402,11 +402,13 @@ void RQX3dEntity::PointsFromFrame(JxVec3* out, const JxVec3* points, int count,
 
 void RQX3dEntity::RebaseOnto(const RQX3dEntity* reference)
 {
-    const bool isIdentity = (renderFlags & RenderFlags::IsIdentity) != 0;
-    if (isIdentity && reference == nullptr)
+    if ((renderFlags & RenderFlags::IsIdentity) != 0 && reference == nullptr)
         return;
+    const QXObjectHold hold(GetContext());
     UnshareMeshes();
-    const JxMat4 change = isIdentity ? reference->GetWorldToLocal() : FrameIn(reference);
+    if (IsMarkedForDeletion() || (reference != nullptr && reference->IsMarkedForDeletion()))
+        return;
+    const JxMat4 change = FrameIn(reference);
     const std::uint32_t wasMirrored = renderFlags & RenderFlags::Mirrored;
     if (reference != nullptr) {
         SetWorldTransform(reference->GetWorldTransform(), true);

@@ -223,7 +223,7 @@ void RandomCallbacks::DoAnything()
     auto* const entity = Any<RQX3dEntity>(QXClassIds::Entity3d);
     auto* const mesh = Any<QXMesh>(QXClassIds::Mesh);
     auto* const scene = Any<QXScene>(QXClassIds::Scene);
-    switch (Below(25)) {
+    switch (Below(26)) {
     case 0:
     case 1:
         MakeEntity(mesh, Below(20));
@@ -320,6 +320,10 @@ void RandomCallbacks::DoAnything()
         break;
     case 23:
         Save();
+        break;
+    case 24:
+        if (entity != nullptr)
+            entity->RebaseOnto(Any<RQX3dEntity>(QXClassIds::Entity3d));
         break;
     default:
         if (Below(3) == 0) {
