@@ -4,7 +4,7 @@
 #include "animation/QXObjectAnimation.h"
 #include "animation/QXSkin.h"
 #include "entities/RQX3dEntity.h"
-#include "geometry/mesh/QXMesh.h"
+#include "geometry/mesh/RQXMesh.h"
 #include "geometry/mesh/ResizeFilled.h"
 
 #include <algorithm>
@@ -96,12 +96,16 @@ void RQX3dEntity::UnshareMeshes()
         const bool isShared = std::any_of(entities.begin(), entities.end(), [&](const QXObject* entity) {
             return entity != this && entity->ReferencesObject(mesh, QXClassIds::Mesh);
         });
-        auto* const copy = isShared ? static_cast<QXMesh*>(GetContext()->CopyObject(mesh)) : nullptr;
+        auto* const copy = isShared ? static_cast<RQXMesh*>(GetContext()->CopyObject(mesh)) : nullptr;
         if (copy == nullptr)
             return;
+        copy->CompleteCopy(static_cast<const RQXMesh&>(*mesh));
         JoinSameScenes(copy);
-        if (mesh == activeMesh)
+        if (mesh == activeMesh) {
+            JxArray<float> weights = shapeWeights; // several shapes may have one name
             SelectMesh(copy, false);
+            shapeWeights = std::move(weights);
+        }
         std::replace(meshes.begin(), meshes.end(), mesh, static_cast<QXObject*>(copy));
     });
 }

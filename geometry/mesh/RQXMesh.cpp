@@ -191,6 +191,21 @@ QXResult RQXMesh::CopyFrom(const QXObject& from, QXDependencyContext& walk)
     return QXResults::Ok;
 }
 
+void RQXMesh::CompleteCopy(const RQXMesh& source)
+{
+    lines = source.lines;
+    for (int i = 0; i < std::min(channels.Count(), source.channels.Count()); ++i) {
+        const QXMeshChannel& from = source.channels[i];
+        channels[i].colors = from.colors;
+        channels[i].materials = from.materials;
+        JxArray<std::uint32_t> triangles;
+        from.CollectVertexIndices(triangles);
+        if (from.HasOwnTriangles())
+            channels[i].SetFaces(triangles.begin(), triangles.Count(), vertices.Count());
+    }
+    InvalidateRenderData();
+}
+
 // Flags
 
 void RQXMesh::Touch()

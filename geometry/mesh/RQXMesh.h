@@ -46,6 +46,8 @@ public:
     QXResult RemapReferences(QXDependencyContext& walk) override;
     /// Lines, blend records and the colours and own triangles of channels stay behind.
     QXResult CopyFrom(const QXObject& from, QXDependencyContext& walk) override;
+    /// For a copy that takes the place of its source: brings the lines and what the channels lack.
+    void CompleteCopy(const RQXMesh& source);
 
     bool IsDrawnTransparent() override;
     void ForceTransparent(bool on) override;

@@ -643,7 +643,7 @@ TEST_P(RandomMesh, EndsAsItsTwinWithoutACompanion)
         return std::find(companions.begin(), companions.end(), static_cast<int>(companion)) !=
                companions.end();
     };
-    hasLayer = !has(Companion::Copies) && !has(Companion::Files) && (resetsLevel || !has(Companion::Sharing));
+    hasLayer = !has(Companion::Copies) && !has(Companion::Files);
     keepsNormals = !has(Companion::Renumbering) && !isPrelit; // corners that part have normals of their own
     const int stepCount = 4 + below(20);
     for (int i = 0; i < stepCount; ++i) {
