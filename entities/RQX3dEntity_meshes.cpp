@@ -93,8 +93,9 @@ void RQX3dEntity::UnshareMeshes()
         return;
     QXForEachLiving(meshes, [this](QXObject* mesh) {
         const JxArray<QXObject*>& entities = GetContext()->ListObjectsOfClass(QXClassIds::Entity3d, true);
-        const bool isShared = std::any_of(entities.begin(), entities.end(), [&](const QXObject* entity) {
-            return entity != this && entity->ReferencesObject(mesh, QXClassIds::Mesh);
+        const bool isShared = std::any_of(entities.begin(), entities.end(), [&](const QXObject* object) {
+            const auto* const entity = static_cast<const RQX3dEntity*>(object);
+            return entity != this && (entity->activeMesh == mesh || entity->meshes.Contains(mesh));
         });
         auto* const copy = isShared ? static_cast<RQXMesh*>(GetContext()->CopyObject(mesh)) : nullptr;
         if (copy == nullptr)

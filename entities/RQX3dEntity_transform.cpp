@@ -405,6 +405,7 @@ void RQX3dEntity::RebaseOnto(const RQX3dEntity* reference)
     if ((renderFlags & RenderFlags::IsIdentity) != 0 && reference == nullptr)
         return;
     const QXObjectHold hold(GetContext());
+    AttachMesh(activeMesh); // it may be shown without being listed
     UnshareMeshes();
     if (IsMarkedForDeletion() || (reference != nullptr && reference->IsMarkedForDeletion()))
         return;

@@ -511,7 +511,7 @@ void RandomMesh::Accompany(Companion companion, int action, const std::array<uns
     default:
         if (sharer == nullptr) {
             sharer = Create<RQX3dEntity>(QXClassIds::Object3d, "Sharer");
-            sharer->SelectMesh(&mesh);
+            sharer->SelectMesh(&mesh, dice[1] % 2 == 0);
             if (nature == Nature::Skinned)
                 MakeSkin(*sharer);
         }
