@@ -425,7 +425,7 @@ void RQX3dEntity::RebaseOnto(const RQX3dEntity* reference)
         auto& mesh = static_cast<RQXMesh&>(*MeshAt(i));
         if (turnsFaces)
             mesh.TurnFaces();
-        mesh.ChangeFrame(change, skin != nullptr && &mesh == activeMesh);
+        mesh.ChangeFrame(change, skin != nullptr);
     }
     if (skin != nullptr)
         TransformSkin(*skin, change);

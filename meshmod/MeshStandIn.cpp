@@ -155,7 +155,15 @@ QXMesh* MeshStandIn::FindOriginal(const RQX3dEntity& entity) const
 {
     // The mesh before may have been the copy of another behaviour, which is gone.
     QXMesh* original = ReadLocalMesh(behavior, originalLocal);
-    return original != nullptr ? original : entity.MeshAt(0);
+    if (original == nullptr)
+        return entity.MeshAt(0);
+    if (entity.ReferencesObject(original, QXClassIds::Mesh))
+        return original;
+    // Where others have it, too, the entity may have got a copy, which has the same name.
+    for (int i = 0; i < entity.MeshCount(); ++i)
+        if (JxString(entity.MeshAt(i)->GetName()) == original->GetName())
+            return entity.MeshAt(i);
+    return original;
 }
 
 void MeshStandIn::ShowOriginals()

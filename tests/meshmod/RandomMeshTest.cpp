@@ -506,8 +506,14 @@ void RandomMesh::Accompany(Companion companion, int action, const std::array<uns
         animation = entity->AnimationAt(0);
         return;
     }
-    case Companion::Frames:
-        return ChangeFrame(dice[0]);
+    case Companion::Frames: {
+        QXBehavior* const block = action % 2 == 0 ? Make("Explode", entity) : nullptr;
+        if (block != nullptr)
+            Run(block);
+        ChangeFrame(dice[0]);
+        context->DestroyObject(block);
+        return;
+    }
     default:
         if (sharer == nullptr) {
             sharer = Create<RQX3dEntity>(QXClassIds::Object3d, "Sharer");
