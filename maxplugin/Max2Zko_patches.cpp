@@ -277,8 +277,12 @@ void Max2Zko::PatchWriter::ReadMapChannels()
     const PatchMapChannel* const ownMap = ownSurface(materialIds.front()).coordinates;
     for (int channel = FirstMapChannel; channel <= LastMapChannel; ++channel) {
         const PatchMapChannel* const map = FindMapChannel(channel);
+        if (map == nullptr)
+            continue;
         const ResolvedMaterial drawn = exporter.ResolveChannel(node.material, materialIds, channel);
-        if (map != nullptr && (map != ownMap || drawn.isLight))
+        // All images lie on the first channel unless someone chose another one.
+        const bool liesOver = drawn.isLight || (drawn.material != nullptr && channel > FirstMapChannel);
+        if (map != ownMap || liesOver)
             AddChannel(drawn, channel);
     }
 }

@@ -214,11 +214,16 @@ Surface PatchInHost(const Node& node, const PatchMesh& patches, std::size_t inde
         for (const int corner : corners)
             layer.corners.push_back(PlaceIn(*image.map, map.vertices[static_cast<std::size_t>(corner)]));
     };
-    const ShownImages images = ImagesOf(node, patches.patches[index].materialId, allIds, options);
-    const PatchMapChannel* own = patches.Map(images.own.map != nullptr ? images.own.map->mapChannel : 1);
-    own = own != nullptr ? own : first;
-    if (images.own.map != nullptr && own != nullptr)
-        add(images.own, *own);
+    const auto imagesOf = [&](const Patch& patch) {
+        return ImagesOf(node, patch.materialId, allIds, options);
+    };
+    const auto ownMap = [&](const ShownImages& images) {
+        const int channel = images.own.map != nullptr ? images.own.map->mapChannel : 1;
+        return patches.Map(channel) != nullptr ? patches.Map(channel) : first;
+    };
+    const ShownImages images = imagesOf(patches.patches[index]);
+    if (images.own.map != nullptr && first != nullptr)
+        add(images.own, *ownMap(images));
     for (const ShownImage& layer : LayersOfAll(node, allIds, options)) {
         const PatchMapChannel* const map =
             layer.map != nullptr ? patches.Map(layer.map->mapChannel) : nullptr;
@@ -227,7 +232,7 @@ Surface PatchInHost(const Node& node, const PatchMesh& patches, std::size_t inde
     }
     for (const auto& [channel, image] : images.above) {
         const PatchMapChannel* const map = patches.Map(channel);
-        if (map != nullptr && (map != own || image.isLight))
+        if (map != nullptr && (image.isLight || channel > 1 || map != ownMap(imagesOf(patches.patches[0]))))
             add(image, *map);
     }
     return surface;
@@ -350,9 +355,6 @@ std::string CompareSurfaces(const Node& node, const ExportOptions& options,
     if (mesh == nullptr)
         return {};
     const Evaluated<PatchObject> patches = Max2Zko::EvalPatchObject(node, 0);
-    if (patches && options.shellMaterialExportBoth && !options.splitMesh && node.material != nullptr &&
-        node.material->Class() == ShellMaterialClass)
-        return {}; // a baked image needs another map channel than the first patch's own
     const Evaluated<TriObject> triangles = patches ? nullptr : Max2Zko::EvalTriObject(node, 0);
     const int count =
         patches ? static_cast<int>(patches->patchMesh.patches.size()) : triangles->mesh.FaceCount();
