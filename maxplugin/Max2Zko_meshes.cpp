@@ -185,6 +185,11 @@ void Max2Zko::MeshDescriber::AddFurtherChannels(const Mesh& mesh)
 {
     if (mesh.faces.empty())
         return;
+    // Faces with layers become meshes of their own, so what lies over the others is told by these.
+    const auto layered = std::ranges::stable_partition(
+        materialIds, [this](int id) { return surfaces.at(id).layersIndex == GeFace::NoLayers; });
+    if (layered.begin() != materialIds.begin())
+        materialIds.erase(layered.begin(), layered.end());
     int made = 0;
     const int most = MostFurtherChannels - description.layerChannels;
     for (int channel = FirstFurtherChannel; channel < mesh.ChannelCount(); ++channel) {

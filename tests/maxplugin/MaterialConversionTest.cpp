@@ -302,6 +302,26 @@ TEST_F(MaterialConversion, ImagesLieOnTheCoordinatesThatTheirMapsName)
     EXPECT_EQ(widthOf(*Find("on Shell")->GetActiveMesh(), QXMesh::BaseChannel), 1.0f / 3);
 }
 
+TEST_F(MaterialConversion, FacesKeepTheirLightWhereOthersHaveLayers)
+{
+    auto* layers = scene->Make<Material>(CompositeMaterialClass, "Layers");
+    layers->subMaterials = {scene->Make<StandardMaterial>("Grass"), scene->Make<StandardMaterial>("Path")};
+    BitmapTexture* light = Paint("light.bmp", 4, 4, Gray(0.5f));
+    light->mapChannel = 2;
+    auto* brick = scene->Make<StandardMaterial>("Brick");
+    brick->SetMap(StandardMap::Diffuse, Paint("brick.bmp", 4, 4, Gray(1)));
+    brick->SetMap(StandardMap::SelfIllumination, light);
+    auto* house = scene->Make<Material>(MultiMaterialClass, "House");
+    house->subMaterials = {layers, brick};
+    Mesh box = MakeBox({0, 0, 0}, {1, 1, 1});
+    box.MakeMap(2) = *box.Map(1);
+    Show(house, box);
+    exporter->options.splitMesh = true;
+    Export();
+    EXPECT_GE(Find("on House_SM1")->GetActiveMesh()->FindChannelOfMaterial(FindMaterial("Brick_Lightmap")),
+              0);
+}
+
 TEST_F(MaterialConversion, TheReportNamesWhatIsMissing)
 {
     auto missing = scene->Make<BitmapTexture>();
