@@ -16,6 +16,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -308,7 +309,8 @@ public:
         JxHashMap<QXTexture*, JxArray<QXTexture*>> changedTextures;
         /// What came of each change, so that no other material works it out again.
         std::map<TextureChange, QXTexture*> textureChanges;
-        bool isSaved = false; ///< the file is written and whole
+        std::set<std::string> leftOut; ///< what the report has named so far
+        bool isSaved = false;          ///< the file is written and whole
     };
     RunningExport running; ///< made anew for each
 

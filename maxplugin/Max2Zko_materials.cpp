@@ -224,12 +224,16 @@ void Max2Zko::ReportLostMaps(const StandardMaterial& material, bool hasImage)
             ReportLeftOut(other, material.name);
         else if (turn != nullptr && image->angle != 0.0f)
             ReportLeftOut(turn, material.name);
+        // The application may find the image, and shows all of it.
+        const bool isDimmed = index == StandardMap::Diffuse || index == StandardMap::Reflection;
+        if (isDimmed && image != nullptr && image->bitmap == nullptr && material.MapAmount(index) < 1.0f)
+            ReportLeftOut("strength of the missing image of", material.name);
     }
     // The mask becomes the alpha of the image.
     const BitmapTexture* const image = ImageMap(material, ShownSlot(material));
     const BitmapTexture* const mask = ImageMap(material, StandardMap::Opacity);
     if (options.exportAlphaMap && material.IsMapOn(StandardMap::Opacity) && image != nullptr &&
-        mask != nullptr && !LieAlike(*image, *mask))
+        mask != nullptr && (mask->angle != 0.0f || !LieAlike(*image, *mask)))
         ReportLeftOut("coordinates of the opacity map of", material.name);
     // A material has one effect, and only with an image.
     if (ImageMap(material, StandardMap::Bump) != nullptr && material.IsMapOn(StandardMap::Bump) &&

@@ -41,6 +41,8 @@ void Max2Zko::ReportPartNotConverted(const char* what, const std::string& name)
 
 void Max2Zko::ReportLeftOut(const char* what, const std::string& name)
 {
+    if (!running.leftOut.insert(std::string(what) + ' ' + name).second)
+        return;
     const char* const lineEnd = reportBuffer.ends_with('\n') ? "" : "\r\n";
     Report(ReportLevel::Steps, "%s%sLeft out: %s %s\r\n", lineEnd, Indentation().CStr(), what, name.c_str());
 }

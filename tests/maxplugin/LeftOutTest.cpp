@@ -73,7 +73,12 @@ TEST_F(LeftOut, ReportNamesWhatFilesHaveNoPlaceFor)
     tiled->uTiling = 16;
     show("Fence", {{StandardMap::Diffuse, image}, {StandardMap::Opacity, tiled}});
     show("Leaf", {{StandardMap::Diffuse, image}, {StandardMap::Opacity, MakeImage("leaf.bmp")}});
+    show("Netting", {{StandardMap::Opacity, turned}});
     show("Facade", {{StandardMap::Diffuse, image}, {StandardMap::SelfIllumination, image}});
+
+    Material* const faded = MakeMaterial("Faded", {});
+    faded->SetMap(StandardMap::Diffuse, image, 0.5f);
+    Add("Wall", scene->Make<TriObject>(MakeSheet(1, 1, 2, 2)))->material = faded;
 
     // On channel 2 a layer is drawn, but not where the light of a shell takes its place.
     auto* ground = scene->Make<Material>(CompositeMaterialClass, "Ground");
@@ -85,8 +90,9 @@ TEST_F(LeftOut, ReportNamesWhatFilesHaveNoPlaceFor)
     hill->subMaterials = {ground->subMaterials[0], ground->subMaterials[2]};
     Material* const baked =
         MakeMaterial("Baked", {{StandardMap::SelfIllumination, MakeImage("light.bmp", 3)}});
-    Add("Park", scene->Make<TriObject>(MakeSheet(1, 1, 2, 2)))->material =
-        scene->Keep(MakeShellMaterial("Shell", hill, baked, 0));
+    for (const char* name : {"Park", "Second Park"})
+        Add(name, scene->Make<TriObject>(MakeSheet(1, 1, 2, 2)))->material =
+            scene->Keep(MakeShellMaterial("Shell", hill, baked, 0));
 
     PatchMesh patches;
     patches.vertices = {{0, 0, 0}, {3, 0, 0}, {3, 3, 0}, {0, 3, 0}};
@@ -127,19 +133,21 @@ TEST_F(LeftOut, ReportNamesWhatFilesHaveNoPlaceFor)
     exporter->options.shellMaterialExportBoth = true;
     Export();
 
-    std::set<std::string> lines;
+    std::multiset<std::string> lines;
     const std::string& report = exporter->ReportText();
     constexpr std::string_view start = "Left out: ";
     for (std::size_t at = report.find(start); at != std::string::npos; at = report.find(start, at + 1))
         lines.insert(report.substr(at + start.size(), report.find("\r\n", at) - at - start.size()));
-    EXPECT_EQ(lines, (std::set<std::string>{
+    EXPECT_EQ(lines, (std::multiset<std::string>{
                          "all but the bones that moves Face",
                          "order of bones and modifiers in Suit",
                          "diffuse map, which is no image, of Marble",
                          "turn of the image of Parquet",
                          "bumps of Lake",
                          "coordinates of the opacity map of Fence",
+                         "coordinates of the opacity map of Netting",
                          "lightmap of Facade",
+                         "strength of the missing image of Faded",
                          "layer Path of Ground",
                          "layer Snow of Hill",
                          "images on each patch of Quilt",
