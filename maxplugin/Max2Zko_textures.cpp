@@ -51,6 +51,16 @@ std::vector<std::uint32_t> ReadPixels(const QXTexture& texture)
     }
     return pixels;
 }
+
+bool HasPixels(const QXTexture& texture, const std::vector<std::uint32_t>& pixels)
+{
+    const int width = texture.ImageWidth();
+    for (int i = 0; i < width * texture.ImageHeight(); i++) {
+        if (texture.PixelAt(i % width, i / width, 0) != pixels[static_cast<std::size_t>(i)])
+            return false;
+    }
+    return true;
+}
 } // namespace
 
 const BitmapTexture* ImageMap(const Material& material, int index)
@@ -150,13 +160,13 @@ QXTexture* Max2Zko::DimTexture(QXTexture& texture, float strength, std::uint32_t
 QXTexture* Max2Zko::TextureWithPixels(QXTexture& texture, const std::vector<std::uint32_t>& pixels)
 {
     // The image itself stays as it is for materials that show it without change.
-    if (ReadPixels(texture) == pixels)
+    if (HasPixels(texture, pixels))
         return &texture;
     if (!running.changedTextures.Contains(&texture))
         running.changedTextures.Insert(&texture, {});
     JxArray<QXTexture*>& copies = *running.changedTextures.FindValue(&texture);
     for (QXTexture* copy : copies) {
-        if (ReadPixels(*copy) == pixels)
+        if (HasPixels(*copy, pixels))
             return copy;
     }
     QXPicture picture(texture.ImageWidth(), texture.ImageHeight(), JxPixelFormats::Argb8888);
