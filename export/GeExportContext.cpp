@@ -236,7 +236,7 @@ static RQXBodyPart* FindWalkingPart(const RQXCharacter& character)
     const auto countBelow = [](const RQX3dEntity* top) {
         int count = 0;
         for (const RQX3dEntity* entity = top; entity; entity = top->NextInHierarchy(entity))
-            ++count;
+            count += entity->ClassId() == QXClassIds::BodyPart ? 1 : 0; // not what cameras look at
         return count;
     };
     int most = countBelow(found);

@@ -110,8 +110,14 @@ TEST_F(CharacterExport, WalksFromWhereTheRangeBegins)
     };
     scene->FindNode("Bip01")->transform = way;
     SelectBody();
-    // Newer than the bones, a hat comes after them.
-    scene->AddNode("Hat", scene->Make<TriObject>(MakeSheet(1, 1, 1, 1)))->selected = true;
+    // Newer than the bones, a hat comes after them. All look at it.
+    Node* hat = scene->AddNode("Hat", scene->Make<TriObject>(MakeSheet(1, 1, 1, 1)));
+    hat->selected = true;
+    for (const char* name : {"Front", "Back", "Left", "Right"}) {
+        Node* camera = scene->AddNode(name, scene->Make<CameraObject>(CameraState()));
+        camera->target = hat;
+        camera->selected = true;
+    }
     scene->animationRange = {Frame(30), Frame(60)};
     exporter->options.samplingStepForKeyFrames = 1;
     Export(true);
