@@ -46,14 +46,15 @@ bool IsTargetObject(const Node& node)
     return object != nullptr && object->Class() == TargetObjectClass;
 }
 
-/// Whether the node is a bone or hangs on one. The body of a biped begins a figure of its own.
-bool BelongsToBones(const Node& node)
+/// Whether the node is a bone that isn't selected, or hangs on one. The body of a biped begins a figure of
+/// its own.
+bool BelongsToUnselectedBone(const Node& node)
 {
     if (node.IsRoot() || IsController(node, BipedBodyControllerClass))
         return false;
     const bool isBone = IsController(node, BipedSlaveControllerClass) ||
                         (node.object != nullptr && node.object->Class() == BoneObjectClass);
-    return isBone || BelongsToBones(*node.Parent());
+    return (isBone && !node.selected) || BelongsToUnselectedBone(*node.Parent());
 }
 } // namespace
 
@@ -74,8 +75,11 @@ bool Max2Zko::ConvertNode(Node& node)
     };
     if (onlySelected && !node.selected) {
         // A gesture moves a few bones of a character that has the others as well. Files hold none of these.
-        if (options.exportAnimationOnly && node.object != nullptr && BelongsToBones(node))
-            PlaceEntity(node, *exportContext->CreateEntity(node.name.c_str(), GeKeyOf(&node)));
+        if (options.exportAnimationOnly && node.object != nullptr && BelongsToUnselectedBone(node)) {
+            RQX3dEntity& entity = *exportContext->CreateEntity(node.name.c_str(), GeKeyOf(&node));
+            entity.SetWorldTransform(ToEngineMatrix(node.NodeMatrix(0)), true);
+            AttachEntity(node, entity, FindNodeEntity(node.Parent()));
+        }
         return convertChildren();
     }
 

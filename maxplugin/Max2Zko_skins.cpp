@@ -67,13 +67,17 @@ void SetInfluence(QXSkinVertexData& vertex, int influence, int bone, float weigh
 }
 
 /// One that moves vertices, but isn't in the file; null when there is none.
-const Node* FindLostBone(QXSkin& skin, const std::vector<Node*>& bones)
+const Node* FindLostBone(QXSkin& skin, const std::vector<Node*>& bones, bool onlySelected)
 {
+    const auto isInFile = [&](int bone) {
+        return skin.FetchBoneRecord(bone)->FetchBoneEntity() != nullptr &&
+               (!onlySelected || bones[static_cast<std::size_t>(bone)]->selected);
+    };
     for (int i = 0; i < skin.CountVertices(); ++i) {
         const QXSkinVertexData& vertex = *skin.FetchVertexRecord(i);
         for (int k = 0; k < vertex.CountInfluences(); ++k) {
             const int bone = vertex.FetchBone(k);
-            if (vertex.FetchWeight(k) != 0.0f && skin.FetchBoneRecord(bone)->FetchBoneEntity() == nullptr)
+            if (vertex.FetchWeight(k) != 0.0f && !isInFile(bone))
                 return bones[static_cast<std::size_t>(bone)];
         }
     }
@@ -84,7 +88,7 @@ const Node* FindLostBone(QXSkin& skin, const std::vector<Node*>& bones)
 
 bool Max2Zko::KeepSkin(const Node& node, RQX3dEntity& entity, const std::vector<Node*>& bones)
 {
-    const Node* const lost = FindLostBone(*entity.GetSkinData(), bones);
+    const Node* const lost = FindLostBone(*entity.GetSkinData(), bones, onlySelected);
     if (lost == nullptr)
         return true;
     ReportLeftOut(("bone " + lost->name + ", which moves").c_str(), node.name);

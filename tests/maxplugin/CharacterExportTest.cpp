@@ -133,7 +133,7 @@ TEST_F(CharacterExport, WalksFromWhereTheRangeBegins)
     ExpectSamePlaces(45, 1);
 }
 
-TEST_F(CharacterExport, RidersRideWithoutTheirHorse)
+TEST_F(CharacterExport, AnimationsAloneFitTheCharacterOfTheSameSelection)
 {
     Node* saddle = scene->AddNode("Saddle", scene->FindNode("Bone01")->object);
     auto* way = scene->Make<FunctionController>(BipedSlaveControllerClass);
@@ -143,14 +143,21 @@ TEST_F(CharacterExport, RidersRideWithoutTheirHorse)
     saddle->transform = way;
     Node* rider = scene->FindNode("Bip01");
     scene->MoveNode(rider, saddle);
+    Node* grip =
+        scene->AddNode("Grip", scene->FindNode("Nested Member")->object, scene->FindNode("Bip01 Calf"));
+    Node* sword = scene->AddNode("Sword", scene->FindNode("Box")->object, grip);
+    sword->selected = true;
     SelectBody();
     exporter->options.SetMode(ExportMode::AnimationOnly);
     Export(true);
 
-    auto* ride = Find<QXObjectAnimation>("Bip01", QXClassIds::ObjectAnimation);
-    JxVec3 place;
-    ASSERT_TRUE(ride && ride->SamplePosition(30, place));
-    EXPECT_LT(JxLengthVec3(place - SwapAxes(rider->NodeMatrix(Frame(30)).rows[3])), 1e-3f);
+    // The horse and the grip are in neither file.
+    for (const Node* node : {rider, sword}) {
+        auto* animation = Find<QXObjectAnimation>(node->name.c_str(), QXClassIds::ObjectAnimation);
+        JxVec3 place;
+        ASSERT_TRUE(animation && animation->SamplePosition(30, place)) << node->name;
+        EXPECT_LT(JxLengthVec3(place - SwapAxes(node->NodeMatrix(Frame(30)).rows[3])), 1e-3f) << node->name;
+    }
 }
 
 TEST_F(CharacterExport, TakesInTheWholeScene)
@@ -170,7 +177,13 @@ TEST_F(CharacterExport, BodiesKeepTheirSkinForOtherAnimationsWhenBonesAreMissing
     exporter->options.reportLevel = ReportLevel::Steps;
     Export(true);
     EXPECT_NE(Find("Leg", QXClassIds::BodyPart)->GetSkinData(), nullptr);
-    EXPECT_NE(exporter->ReportText().find("Left out: bone Bip01 Calf, which moves Leg"), std::string::npos);
+    const std::string line = "Left out: bone Bip01 Calf, which moves Leg";
+    EXPECT_NE(exporter->ReportText().find(line), std::string::npos);
+
+    const std::size_t told = exporter->ReportText().size();
+    exporter->options.SetMode(ExportMode::AnimationOnly);
+    Export(true);
+    EXPECT_NE(exporter->ReportText().find(line, told), std::string::npos);
 }
 
 TEST_F(CharacterExport, GroupsBecomePlacesWhenTheUserAsksForIt)

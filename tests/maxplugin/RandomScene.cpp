@@ -208,6 +208,8 @@ void SceneMaker::Select(Dice from)
         if (node)
             node->selected = !isLeftOut;
     }
+    if (made.hasGesture)
+        body->selected = false; // else what is left out isn't part of the character either
 }
 
 Node* SceneMaker::ChooseParent(Dice from)
