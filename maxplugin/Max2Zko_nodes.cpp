@@ -211,9 +211,6 @@ void Max2Zko::ConvertHelperNode(Node& node)
 
 void Max2Zko::PlaceEntity(Node& node, RQX3dEntity& entity)
 {
-    const HostObject* object = node.Evaluate(0).object;
-    if (object == nullptr)
-        return;
     const JxMat4 matrix = ToEngineMatrix(PlaceInFile(node, &entity).WorldAt(0));
     if (IsMirrored(matrix)) {
         Report(ReportLevel::Steps, "\r\nWarning Indirect Matrix detected for %s object...\r\n",
@@ -223,10 +220,12 @@ void Max2Zko::PlaceEntity(Node& node, RQX3dEntity& entity)
     entity.SetWorldTransform(matrix, true);
 
     entity.SetVisibility(node.hidden ? Hidden : Shown);
-    const bool isVisibleKind = object->SuperClass() == GeometrySuperClass &&
+    const HostObject* object = node.Evaluate(0).object;
+    const bool isVisibleKind = object != nullptr && object->SuperClass() == GeometrySuperClass &&
                                object->Class() != BoneObjectClass && object->Class() != BipedObjectClass;
     // A hidden light doesn't shine. Those of a character's scene needn't, wherever the character goes.
-    const bool lightsTheLevel = options.exportAsLevel && object->SuperClass() == LightSuperClass;
+    const bool lightsTheLevel =
+        options.exportAsLevel && object != nullptr && object->SuperClass() == LightSuperClass;
     if (options.hideHelpers && !isVisibleKind && !lightsTheLevel)
         entity.SetVisibility(Hidden);
     if (!options.groupToPlace && !running.groupStack.IsEmpty())
@@ -256,17 +255,20 @@ void Max2Zko::AttachTargets()
         if (QXObjectAnimation* animation = entity->AnimationAt(0))
             ConvertTransform(*node, *animation);
     };
+    JxArray<QXObject*> carried;
     for (const auto& [target, node] : running.aimTargets) {
         RQX3dEntity* own = FindNodeEntity(node);
         if (own != nullptr && !IsTargetObject(*node) && !HasVanished(node->NodeMatrix(0))) {
             target->AttachToParent(own, true);
-            exportContext->DeleteObject(target->AnimationAt(0));
+            if (QXObjectAnimation* animation = target->AnimationAt(0))
+                carried.PushBack(animation);
             continue;
         }
         attach(node, target, FindNodeEntity(node->Parent()));
         for (int i = 0; i < node->ChildCount(); ++i)
             attach(node->Child(i), FindNodeEntity(node->Child(i)), own);
     }
+    exportContext->DeleteObjects(carried);
 }
 
 RQX3dEntity* Max2Zko::FindNodeEntity(const Node* node) const
@@ -279,11 +281,10 @@ RQX3dEntity* Max2Zko::FindNodeEntity(const Node* node) const
     if (RQX3dEntity* light = exportContext->FindLight(key))
         return light;
     // Target objects have no other entities than those of the cameras and lights that look at them.
-    RQX3dEntity* found = nullptr;
-    for (const AimTarget& target : running.aimTargets)
-        if (target.node == node && IsTargetObject(*node))
-            found = target.entity;
-    return found;
+    for (int i = running.aimTargets.Count() - 1; i >= 0; --i)
+        if (running.aimTargets[i].node == node)
+            return IsTargetObject(*node) ? running.aimTargets[i].entity : nullptr;
+    return nullptr;
 }
 
 JxMat4 Max2Zko::ToEngineMatrix(const Matrix3& matrix)

@@ -232,8 +232,12 @@ ExportComparison::Corners ExportComparison::CornersInHost(const Node& node, int 
     const auto timeOf = [&](int number) { return random.options.exportAnimation ? Frame(number) : 0; };
     const float scale = random.options.unitIsMeter ? 0.0254f : 1;
     const Matrix3 place = node.NodeMatrix(timeOf(placeFrame));
-    if (IsCameraOrLight(node))
-        return PlaceAndAxes(Max2Zko::ToEngineViewMatrix(place), scale);
+    if (IsCameraOrLight(node)) {
+        Corners view = PlaceAndAxes(Max2Zko::ToEngineViewMatrix(place), scale);
+        if (FindEntity(node.name + "_Target"))
+            view.push_back({SwapAxes(node.target->NodeMatrix(timeOf(placeFrame)).rows[3]) * scale, {}});
+        return view;
+    }
     if (node.object->SuperClass() == HelperSuperClass)
         return {{SwapAxes(place.rows[3]) * scale, {}}};
     if (const Evaluated<SplineShapeObject> curve = Max2Zko::EvalSplineShape(node, 0)) {
@@ -280,11 +284,15 @@ ExportComparison::Corners ExportComparison::CornersInHost(const Node& node, int 
     return corners;
 }
 
-ExportComparison::Corners ExportComparison::CornersInEngine(RQX3dEntity& entity)
+ExportComparison::Corners ExportComparison::CornersInEngine(RQX3dEntity& entity) const
 {
     auto* mesh = static_cast<RQXMesh*>(entity.GetActiveMesh());
-    if (IsView(&entity))
-        return PlaceAndAxes(entity.GetWorldTransform(), 1);
+    if (IsView(&entity)) {
+        Corners view = PlaceAndAxes(entity.GetWorldTransform(), 1);
+        if (const RQX3dEntity* target = FindEntity(std::string(entity.GetName()) + "_Target"))
+            view.push_back({target->GetWorldTransform().GetRow(3), {}});
+        return view;
+    }
     if (QXObjectDerivesFrom(&entity, QXClassIds::Curve)) {
         const auto& curve = static_cast<const RQXCurve&>(entity);
         Corners points;

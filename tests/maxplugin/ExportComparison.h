@@ -40,7 +40,7 @@ private:
     /// As the host shows the node: its shape of one frame where it stands at another.
     Corners CornersInHost(const Node& node, int frame, int placeFrame) const;
     /// As the loaded scene is now.
-    static Corners CornersInEngine(RQX3dEntity& entity);
+    Corners CornersInEngine(RQX3dEntity& entity) const;
     /// What the node's entity may show from afar, as it was loaded.
     std::string CompareSimplerForms(const Node& node) const;
     /// In frames of 30 a second; 0 when there are samples of each that is compared.
