@@ -160,11 +160,13 @@ std::string ExportComparison::Compare(std::uint32_t seed, SceneKinds& kinds)
             frames.push_back(frame);
         for (int frame = last - 1; frame > first; frame -= 3)
             frames.push_back(frame);
+        constexpr float Rounding = 1e-4f; // keys between the engine's frames have been reached, too
         for (const int frame : frames) {
             for (QXAnimation* each : played)
                 if (each)
                     each->MoveToFrame(static_cast<float>((frame - first) * Frame(1)) *
-                                      each->QueryFrameRate() / TicksPerSecond);
+                                          each->QueryFrameRate() / TicksPerSecond +
+                                      Rounding);
             compareAll(frame);
         }
     };

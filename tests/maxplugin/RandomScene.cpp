@@ -285,7 +285,9 @@ void SceneMaker::Aim(Node& node, Dice from)
     Node* const seen = ChooseParent(from.Fork());
     Dice place = from.Fork();
     const Point3 eye = from.Point(10);
-    if (seen && May(from, "things that are looked at", 0.4f)) {
+    // A place goes in straight lines from sample to sample, and its group's head in arcs.
+    const bool bends = seen && seen->groupHead && made.options.groupToPlace && !IsSampledClosely();
+    if (seen && !bends && May(from, "things that are looked at", 0.4f)) {
         node.target = seen->target ? seen->target : seen;
     } else {
         node.target = scene().AddNode(
