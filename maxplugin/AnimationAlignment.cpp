@@ -50,6 +50,15 @@ static void TurnPositions(QXAnimController& controller, const JxQuat& turn)
     controller.InsertKey(keyAt(0)); // tells the controller of the change
 }
 
+/// How far the rotation is turned about the vertical axis.
+static float HeadingOf(const JxQuat& rotation)
+{
+    // What is mirrored or upside down shows it in the other two numbers.
+    constexpr float Least = 0.3f;
+    const bool isUpright = std::hypot(rotation.y, rotation.w) > Least;
+    return 2.0f * (isUpright ? std::atan2(rotation.y, rotation.w) : std::atan2(rotation.z, rotation.x));
+}
+
 void AlignAnimation(QXAnimation& animation)
 {
     const RQX3dEntity* root = animation.FindRootEntity();
@@ -65,10 +74,8 @@ void AlignAnimation(QXAnimation& animation)
 
     // The keys of all rotation controllers begin like this one.
     const auto keyAt = [rotation](int i) { return static_cast<QXQuatKey*>(rotation->FetchKey(i)); };
-    const JxQuat first = keyAt(0)->value;
-    const float heading = 2.0f * std::atan2(first.y, first.w);
     constexpr float QuarterTurn = std::numbers::pi_v<float> / 2.0f;
-    const JxQuat turn = JxQuat::FromAxisAngle({0.0f, 1.0f, 0.0f}, -heading - QuarterTurn);
+    const JxQuat turn = JxQuat::FromAxisAngle({0.0f, 1.0f, 0.0f}, -HeadingOf(keyAt(0)->value) - QuarterTurn);
     for (int i = 0; i < rotation->GetKeyCount(); i++) {
         JxQuat& value = keyAt(i)->value;
         value.MultiplyBy(turn);

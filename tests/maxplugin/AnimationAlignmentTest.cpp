@@ -39,9 +39,10 @@ using AnimationAlignment = RenderEngineTest;
 TEST_F(AnimationAlignment, WhoWalksAheadBeginsWithTheSameHeadingAndStillWalksAhead)
 {
     const JxVec3 start{5, 1, 2};
-    // The axes that the root has of its own: upright, and with the z axis or the x axis up.
+    // The axes that the root has of its own: upright, with the z axis or the x axis up, and upside down.
     for (const JxQuat& axes :
-         {JxQuat(), JxQuat::FromAxisAngle({1, 0, 0}, -Quarter), JxQuat::FromAxisAngle({0, 0, 1}, Quarter)}) {
+         {JxQuat(), JxQuat::FromAxisAngle({1, 0, 0}, -Quarter), JxQuat::FromAxisAngle({0, 0, 1}, Quarter),
+          JxQuat::FromAxisAngle({1, 0, 0}, 2 * Quarter)}) {
         for (const float heading : {0.0f, 0.5f, Quarter, 2.5f, 2 * Quarter, -0.5f, -Quarter, -2.5f}) {
             for (const bool turns : {true, false}) {
                 SCOPED_TRACE(std::to_string(heading) + (turns ? ", turning" : ", straight on"));
