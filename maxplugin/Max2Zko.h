@@ -260,6 +260,10 @@ public:
     void SuspendShapes(const Node& node, SuspendedModifiers& morphers) const;
     /// Whether bones of the file will move the node's mesh.
     bool FollowsBones(const Node& node) const;
+    /// All that move vertices of the node's mesh.
+    static std::vector<Node*> BonesOf(const Node& node);
+    /// Adds the frames at which the node jumps from shot to shot, and the last tick before each.
+    static void AddCutTimes(std::vector<TimeValue>& times, const Interval& range, const Node& node);
     /// Whether the node's mesh gets other shapes, in any animation, than bones give it.
     bool MayBend(const Node& node, const HostObject& object) const;
     void SampleDeformation(Node& node, RQX3dEntity& entity);

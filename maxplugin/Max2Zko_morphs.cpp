@@ -86,7 +86,8 @@ static void HoldShape(QXMorphController& controller, int index, float restEnd)
     controller.InsertMorphKey(&end, false);
 }
 
-/// When the weights of the node's shapes turn back, stop and jump.
+/// When the weights of the node's shapes turn back, stop and jump, and when it jumps away from its bones or
+/// they from it.
 static std::vector<TimeValue> ShapeKeyTimes(const Node& node, const Interval& range)
 {
     std::vector<TimeValue> times;
@@ -96,6 +97,10 @@ static std::vector<TimeValue> ShapeKeyTimes(const Node& node, const Interval& ra
         if (const MorphChannel* const channel = morpher->Channel(number))
             AddKeyTimes(times, range, channel->weightController);
     }
+    Max2Zko::AddCutTimes(times, range, node);
+    for (const Node* const bone : Max2Zko::BonesOf(node))
+        Max2Zko::AddCutTimes(times, range, *bone);
+    std::sort(times.begin(), times.end());
     return times;
 }
 

@@ -294,6 +294,23 @@ bool ShowsInMatrix(const Pose& pose, const Quat& view)
 
 } // namespace
 
+void Max2Zko::AddCutTimes(std::vector<TimeValue>& times, const Interval& range, const Node& node)
+{
+    const auto poseAt = [&node](std::int64_t t) {
+        Pose pose;
+        decomp_affine(node.NodeMatrix(static_cast<TimeValue>(t)), pose.parts);
+        return pose;
+    };
+    const int frame = std::max(GetTicksPerFrame(), 1);
+    Pose last = poseAt(range.start);
+    for (std::int64_t t = std::int64_t{range.start} + frame; t <= range.end; t += frame) {
+        const Pose next = poseAt(t);
+        if (IsJump(DistanceBetween(poseAt(t - 1), next), DistanceBetween(last, next)))
+            times.insert(times.end(), {static_cast<TimeValue>(t - 1), static_cast<TimeValue>(t)});
+        last = next;
+    }
+}
+
 void Max2Zko::SampleNodeTransform(const Node& node, QXObjectAnimation& animation) const
 {
     const Interval range = hostInterface->AnimationRange();

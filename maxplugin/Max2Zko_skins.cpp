@@ -1,7 +1,7 @@
 #include "maxplugin/Max2Zko.h"
 
 #include "Sources/objects/QXClassRegistry.h"
-#include "animation/QXSkin.h"
+#include "animation/RQXSkin.h"
 #include "entities/RQX3dEntity.h"
 #include "export/GeMeshDesc.h"
 #include "geometry/mesh/QXMesh.h"
@@ -123,12 +123,10 @@ bool Max2Zko::ConvertSkin(Node& node, RQX3dEntity& entity)
     Report(ReportLevel::Steps, "%s : Saving Skin Data\r\n", node.name.c_str());
 
     QXSkin& skin = MakeRestingSkin(entity, *mesh);
-    std::vector<Node*> bones;
+    const std::vector<Node*> bones = BonesOf(node);
     skin.ResizeBones(source->BoneCount());
-    for (int i = 0; i < source->BoneCount(); ++i) {
-        bones.push_back(source->BoneNode(i));
-        BindBone(*skin.FetchBoneRecord(i), FindNodeEntity(bones.back()));
-    }
+    for (int i = 0; i < skin.CountBones(); ++i)
+        BindBone(*skin.FetchBoneRecord(i), FindNodeEntity(bones[static_cast<std::size_t>(i)]));
     Matrix3 bindMatrix = node.NodeMatrix(0);
     source->InitialMatrix(&node, bindMatrix);
     skin.StoreObjectBindMatrix(ToEngineMatrix(bindMatrix));
@@ -226,6 +224,21 @@ private:
 };
 
 } // namespace
+
+std::vector<Node*> Max2Zko::BonesOf(const Node& node)
+{
+    if (const auto* skin = InterfaceOf<SkinInterface>(FindSkin(node).modifier)) {
+        std::vector<Node*> bones;
+        for (int i = 0; i < skin->BoneCount(); ++i)
+            bones.push_back(skin->BoneNode(i));
+        return bones;
+    }
+    PhysiqueReader physique(FindWorkingModifier(node, PhysiqueClass).modifier, node);
+    RQXSkinVertexData vertex;
+    for (int i = 0; physique.IsOpen() && i < physique.VertexCount(); ++i)
+        physique.Bind(vertex, i);
+    return physique.Bones();
+}
 
 bool Max2Zko::ConvertPhysiqueToSkin(Node& node, RQX3dEntity& entity)
 {

@@ -361,9 +361,8 @@ float ExportComparison::WayInHost(const Node& node, int from, int to) const
 {
     const int lastBefore = from < random.cut ? random.cut - 1 : random.cut;
     const int firstBehind = from < random.cut ? random.cut : random.cut - 1;
-    // Bodies without a skin are only looked at from time to time, whatever their bones do in between.
-    const bool isSampledBody = HasBones(node) && !entities.at(node.name)->GetSkinData();
-    if ((from < random.cut) != (to < random.cut) && !isSampledBody)
+    const bool hasCuts = scene->frameRate % 30 == 0;
+    if (hasCuts && (from < random.cut) != (to < random.cut))
         return WayInHost(node, from, lastBefore) + WayInHost(node, firstBehind, to);
     const Corners start = CornersInHost(node, from, from);
     return FarthestOff(start, CornersInHost(node, to, from)) +

@@ -707,7 +707,7 @@ Modifier* SceneMaker::MakeSkin(const Node& node, const Mesh& mesh, Dice from)
     skin->bones = bones;
     std::vector<std::vector<BoneInfluence>> vertices;
     for (int i = 0; i < mesh.VertexCount(); ++i) {
-        const float weight = from.Between(0, 1);
+        const float weight = from.Between(0.02f, 0.98f); // the engine leaves out less than a hundredth
         const int last = static_cast<int>(bones.size()) - 1;
         const int first = from.Number(0, last);
         vertices.push_back({{first, weight}, {from.Number(0, last), 1 - weight}});
