@@ -45,6 +45,8 @@ private:
         std::string whole;
         std::string base; ///< what the names of simpler forms hold
         int piece = 0;
+        int number = 0;    ///< among the meshes that have this name now
+        int namesakes = 0; ///< how many these are
     };
     struct SimplerForm
     {
@@ -57,10 +59,9 @@ private:
         QXMesh* mesh;
         std::vector<Name> names; ///< more than one for a mesh that was kept in the place of others
         std::vector<SimplerForm> simplerForms;
-        int number = 0;         ///< among the meshes that have the first of these names
-        int namesakes = 0;      ///< how many these are
+        int owners = 0;         ///< whose own simpler form it is
+        bool isWanted = false;  ///< by one of them
         bool isSimpler = false; ///< than another one
-        bool isFitted = false;  ///< into the frame of the full form
         bool isTaken = false;   ///< from the entities that showed nothing else
         bool isShown = false;   ///< by others
     };
@@ -69,8 +70,8 @@ private:
     void FindSimplerForms();
     bool IsMarkedSimpler(std::string_view name) const;
     bool StandsForForm(const RQX3dEntity* entity) const;
-    bool AreJoined(const Form& full, const Form& simpler) const;
-    void FitInto(const Form& full, Form& simpler);
+    bool IsSeen(const Form& full, const Form& simpler) const;
+    void FitInto(const Form& full, const Form& simpler) const;
     bool Join(const Form& full, const SimplerForm& simpler, GeLogLines& lines);
     void TakeFromEntities(Form& simpler, GeLogLines& lines);
     void GiveToEntities(Form& simpler, const Form& full, bool hasSamePieces, GeLogLines& lines);
@@ -112,11 +113,11 @@ void GeExportContext::FormJoiner::ListForms()
             if (entry->second != object->GetName())
                 form.names.emplace_back(entry->second.CStr());
         }
-        form.number = namesakes[JxStringRef(object->GetName()).CStr()]++;
+        form.names.front().number = namesakes[JxStringRef(object->GetName()).CStr()]++;
         forms.push_back(std::move(form));
     }
     for (Form& form : forms)
-        form.namesakes = namesakes[JxStringRef(form.mesh->GetName()).CStr()];
+        form.names.front().namesakes = namesakes[JxStringRef(form.mesh->GetName()).CStr()];
 }
 
 /// Whether the first occurrence of the suffix in the name is followed by a number above 0. Only so many
@@ -153,21 +154,18 @@ void GeExportContext::FormJoiner::FindSimplerForms()
     }
 
     const auto join = [&](const FullForm& full, std::size_t simpler, const Name& name, bool isOwn) {
-        Form& fullForm = forms[full.index];
-        Form& form = forms[simpler];
         // Copies of a thing and of its simpler form have the same names in the same order.
-        const bool arePaired = fullForm.namesakes == form.namesakes && full.name == &fullForm.names.front() &&
-                               &name == &form.names.front();
-        if (full.index == simpler || (arePaired && fullForm.number != form.number))
+        const bool arePaired = full.name->namesakes == name.namesakes;
+        if (full.index == simpler || (arePaired && full.name->number != name.number))
             return;
         const bool hasSamePieces = pieceCounts[full.name->whole] == pieceCounts[name.whole];
         if (full.name->piece != (hasSamePieces ? name.piece : 0))
             return;
-        std::vector<SimplerForm>& found = fullForm.simplerForms;
+        std::vector<SimplerForm>& found = forms[full.index].simplerForms;
         if (found.empty() || found.back().index != simpler)
             found.push_back({simpler, hasSamePieces, isOwn});
         found.back().isOwn |= isOwn;
-        form.isSimpler = true;
+        forms[simpler].isSimpler = true;
     };
     for (std::size_t i = 0; i < forms.size(); ++i) {
         for (const Name& name : forms[i].names) {
@@ -188,9 +186,14 @@ void GeExportContext::FormJoiner::FindSimplerForms()
         }
     }
     const auto isOwn = [](const SimplerForm& simpler) { return simpler.isOwn; };
-    for (Form& form : forms) {
-        if (std::ranges::any_of(form.simplerForms, isOwn))
-            std::erase_if(form.simplerForms, std::not_fn(isOwn));
+    for (Form& full : forms) {
+        if (std::ranges::any_of(full.simplerForms, isOwn))
+            std::erase_if(full.simplerForms, std::not_fn(isOwn));
+        for (const SimplerForm& simpler : full.simplerForms) {
+            Form& form = forms[simpler.index];
+            form.owners += simpler.isOwn;
+            form.isWanted |= simpler.isOwn && IsSeen(full, form);
+        }
     }
 }
 
@@ -225,14 +228,13 @@ bool GeExportContext::FormJoiner::StandsForForm(const RQX3dEntity* entity) const
     return IsMarkedSimpler(JxStringRef(entity->GetName()).CStr());
 }
 
-bool GeExportContext::FormJoiner::AreJoined(const Form& full, const Form& simpler) const
+/// Who works with the simpler form has hidden the full one, which stays hidden.
+bool GeExportContext::FormJoiner::IsSeen(const Form& full, const Form& simpler) const
 {
-    // Who works with the simpler form has hidden the full one, which stays hidden.
     const auto isShown = [](const RQX3dEntity* entity) { return entity->IsShown(); };
     const std::vector<RQX3dEntity*>& holders = users.Of(full.mesh);
-    const bool isSeen = std::ranges::any_of(holders, isShown) ||
-                        (!holders.empty() && std::ranges::none_of(users.Of(simpler.mesh), isShown));
-    return !full.isSimpler && isSeen;
+    return std::ranges::any_of(holders, isShown) ||
+           (!holders.empty() && std::ranges::none_of(users.Of(simpler.mesh), isShown));
 }
 
 /// Around the mesh in the frame to which the matrix leads.
@@ -254,11 +256,11 @@ static float Distance(const JxBox& a, const JxBox& b)
 
 /// What stands where the full form does, but has another pivot or scale, takes over the frame of the full
 /// one. What was put aside to be seen keeps its own.
-void GeExportContext::FormJoiner::FitInto(const Form& full, Form& simpler)
+void GeExportContext::FormJoiner::FitInto(const Form& full, const Form& simpler) const
 {
     const std::vector<RQX3dEntity*>& holders = users.Of(simpler.mesh);
     const auto standsForForm = [this](const RQX3dEntity* entity) { return StandsForForm(entity); };
-    if (simpler.isFitted || holders.empty() || !std::ranges::all_of(holders, standsForForm))
+    if (holders.empty() || !std::ranges::all_of(holders, standsForForm))
         return;
     const JxMat4& place = holders.front()->GetWorldTransform();
     const JxBox box = BoxIn(JxIdentityMatrix, *full.mesh);
@@ -275,10 +277,9 @@ void GeExportContext::FormJoiner::FitInto(const Form& full, Form& simpler)
         if (distance < leastDistance) {
             leastDistance = distance;
             change = matrix;
-            simpler.isFitted = true;
         }
     }
-    if (!simpler.isFitted)
+    if (change == JxIdentityMatrix)
         return;
     auto& mesh = static_cast<RQXMesh&>(*simpler.mesh);
     if (JxMatrixDeterminant3x3(change) < 0.0f)
@@ -290,10 +291,13 @@ bool GeExportContext::FormJoiner::Join(const Form& full, const SimplerForm& simp
 {
     Form& form = forms[simpler.index];
     lines.Printf("Found LOD suffix: p=%s, cur=%s\n", full.mesh->GetName(), form.mesh->GetName());
-    if (!AreJoined(full, form)) {
+    const bool isLeft = form.owners > 0 && !form.isWanted;
+    if (full.isSimpler || isLeft || !IsSeen(full, form)) {
         lines.Printf("Left as they are: p=%s, cur=%s\n", full.mesh->GetName(), form.mesh->GetName());
         return false;
     }
+    if (simpler.isOwn && form.owners == 1)
+        FitInto(full, form);
     TakeFromEntities(form, lines);
     GiveToEntities(form, full, simpler.hasSamePieces, lines);
     return true;
@@ -392,12 +396,6 @@ int GeExportContext::FormJoiner::Run()
 {
     ListForms();
     FindSimplerForms();
-    for (const Form& full : forms) {
-        for (const SimplerForm& simpler : full.simplerForms) {
-            if (simpler.isOwn && AreJoined(full, forms[simpler.index]))
-                FitInto(full, forms[simpler.index]);
-        }
-    }
     int joined = 0;
     for (std::size_t i = 0; i < forms.size(); ++i) {
         const Form& full = forms[i];

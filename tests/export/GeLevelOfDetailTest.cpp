@@ -28,6 +28,21 @@ protected:
         return entity;
     }
     QXMesh* MakeMesh(const std::string& name) { return scene->CreateMesh(nullptr, name.c_str(), 0, false); }
+    /// From there to 10 units above.
+    QXMesh* MakePost(const std::string& name, float foot)
+    {
+        QXMesh* mesh = MakeMesh(name);
+        mesh->SetVertexCount(2);
+        mesh->SetVertexPosition(0, {0, foot, 0});
+        mesh->SetVertexPosition(1, {1, foot + 10, 0});
+        return mesh;
+    }
+    static float FootOf(const QXMesh& post)
+    {
+        JxVec3 position;
+        post.GetVertexPosition(0, position);
+        return position.y;
+    }
     QXObject* Find(const char* name) { return context->FindObjectByName(name, QXClassIds::Object3d); }
 
     LODManager* lodManager;
@@ -71,6 +86,7 @@ TEST_F(GeLevelOfDetail, NothingDisappears)
     Show("House");
     RQX3dEntity* flag = Show("Flag");
     flag->AttachToParent(Show("House_LOD1"));
+    Show("Bus");
     Show("Bush")->SetVisibility(0);
     const RQX3dEntity* bush = Show("Bush_LOD1");
     Show("Twin_LOD1");
@@ -158,24 +174,20 @@ TEST_F(GeLevelOfDetail, EachOfManyCopiesHasItsOwnSimplerForm)
     }
 }
 
-TEST_F(GeLevelOfDetail, InstancesStandInTheirPlacesFromAfar)
+TEST_F(GeLevelOfDetail, ThingsStandInTheirPlacesFromAfar)
 {
-    // The simpler form has its pivot in its middle.
-    QXMesh* meshes[] = {MakeMesh("Barn_Mesh"), MakeMesh("Barn_LOD1_Mesh")};
-    for (const int form : {0, 1}) {
-        meshes[form]->SetVertexCount(2);
-        meshes[form]->SetVertexPosition(0, {0, form == 0 ? 0.0f : -5.0f, 0});
-        meshes[form]->SetVertexPosition(1, {1, form == 0 ? 10.0f : 5.0f, 0});
-    }
+    // The simpler forms have their pivots in their middle.
+    QXMesh* barn[] = {MakePost("Barn_Mesh", 0), MakePost("Barn_LOD1_Mesh", -5)};
     for (const float place : {30.0f, 60.0f}) {
-        Show("Barn", meshes[0])->SetLocation({place, 0, 0}, nullptr, false);
-        Show("Barn_LOD1", meshes[1])->SetLocation({place, 5, 0}, nullptr, false);
+        Show("Barn", barn[0])->SetLocation({place, 0, 0}, nullptr, false);
+        Show("Barn_LOD1", barn[1])->SetLocation({place, 5, 0}, nullptr, false);
     }
+    // This one is for two trees and suits the second.
+    QXMesh* treeFromAfar = MakePost("Tree_LOD1_Mesh", -5);
+    Show("Tree_LOD1", treeFromAfar)->SetLocation({0, 5, 0}, nullptr, false);
+    Show("Tree", MakePost("Tree_Mesh", 0));
+    Show("Tree", MakePost("Tree_Mesh", -5))->SetLocation({90, 5, 0}, nullptr, false);
     scene->FindNamedLODGlobal("LOD", 1);
-    for (const int vertex : {0, 1}) {
-        JxVec3 positions[2];
-        for (const int form : {0, 1})
-            meshes[form]->GetVertexPosition(vertex, positions[form]);
-        EXPECT_EQ(positions[0], positions[1]);
-    }
+    EXPECT_EQ(FootOf(*barn[1]), 0);
+    EXPECT_EQ(FootOf(*treeFromAfar), -5);
 }

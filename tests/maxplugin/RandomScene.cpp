@@ -611,7 +611,9 @@ void SceneMaker::JoinForms(Node& node, const std::string& number, Dice from)
     const Matrix3 change =
         Max2Zko::ObjectOffsetMatrix(*full) * there * (Max2Zko::ObjectOffsetMatrix(node) * here).Inverse();
     const bool isMirrored = there.Determinant() * here.Determinant() <= 0 || change.Determinant() <= 0;
-    if (!May(from, "simpler forms in their places", 0.5f) || !shape || isMirrored)
+    // Files may have the full form without its shapes.
+    const bool hasShapes = Max2Zko::CountModifiers(*full, MorpherClass) > 0;
+    if (!May(from, "simpler forms in their places", 0.5f) || !shape || isMirrored || hasShapes)
         return;
     Mesh mesh = shape->mesh;
     for (Point3& vertex : mesh.vertices)
