@@ -338,7 +338,8 @@ std::string ExportComparison::CompareSimplerForms(const Node& node) const
         const bool isOwn = full == node.name;
         hasOwn |= isOwn;
         // Instances have one mesh, and all simpler forms of it.
-        if (!isOwn && loaded->FindObjectByName((full + "_Mesh").c_str(), QXClassIds::Mesh))
+        const QXObject* fullMesh = loaded->FindObjectByName((full + "_Mesh").c_str(), QXClassIds::Mesh);
+        if (!isOwn && fullMesh && fullMesh != found->second->MeshAt(0))
             others += node.name + " turns into " + name + "\n";
         const Node* form = scene->FindNode(name);
         if (!isOwn || !random.formsInPlace.contains(form))
