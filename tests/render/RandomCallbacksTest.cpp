@@ -4,6 +4,7 @@
 #include "Sources/managers/QXBaseManager.h"
 #include "Sources/managers/QXObjectManager.h"
 #include "behavior/QXBehavior.h"
+#include "behavior/QXBehaviorContext.h"
 #include "behavior/parameters/QXParameterTypes.h"
 #include "behavior/scenes/QXGroup.h"
 #include "behavior/scenes/QXLevel.h"
@@ -113,8 +114,9 @@ protected:
         test->Act();
         return 0;
     }
-    static int OnMessage(QXBehaviorContext&)
+    static int OnMessage(QXBehaviorContext& record)
     {
+        const QXScopedValue<QXObject*> scope(test->subject, record.behavior->FindOwnerObject());
         test->Act();
         return 0;
     }
