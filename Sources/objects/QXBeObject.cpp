@@ -108,11 +108,9 @@ QXResult QXBeObject::RemapReferences(QXDependencyContext& walk)
         return result;
     const std::uint32_t options = walk.GetClassOptions(QXClassIds::BeObject);
     if ((options & Scripts) != 0 && scripts != nullptr) {
-        for (QXBehavior*& script : *scripts) {
-            // What the original got while it was being copied is its own.
-            QXObject* const copy = walk.GetCopy(script);
-            script = copy != script ? static_cast<QXBehavior*>(copy) : nullptr;
-        }
+        // What the original got while it was being copied is its own.
+        for (QXBehavior*& script : *scripts)
+            walk.RemapToCopy(script);
     }
     if ((options & Attributes) != 0 && attributes != nullptr) {
         for (auto& entry : *attributes)

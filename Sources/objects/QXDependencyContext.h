@@ -42,6 +42,14 @@ public:
     /// The object's copy, or the object itself when it has none.
     QXObject* GetCopy(QXObject* object) const;
 
+    /// Replaces the pointer by one to the object's copy, or by null when it has none.
+    template <class T>
+    void RemapToCopy(T*& object) const
+    {
+        QXObject* const copy = GetCopy(object);
+        object = copy != object ? static_cast<T*>(copy) : nullptr;
+    }
+
     /// Scripts among the copied objects.
     const JxArray<QXObjectId>& GetScripts() const { return scripts; }
     bool CopiesClass(QXClassId id) const;

@@ -71,14 +71,6 @@ void Remap(T*& object, const QXDependencyContext& walk)
 {
     object = static_cast<T*>(walk.GetCopy(object));
 }
-
-/// Null when it wasn't copied.
-template <class T>
-void RemapToCopy(T*& object, const QXDependencyContext& walk)
-{
-    QXObject* const copy = walk.GetCopy(object);
-    object = copy != object ? static_cast<T*>(copy) : nullptr;
-}
 } // namespace
 
 // Saving
@@ -305,8 +297,8 @@ QXResult RQXCharacter::RemapReferences(QXDependencyContext& walk)
     parts.Remap(walk);
     animations.Remap(walk);
     // Animations that stay with the source would move its parts.
-    RemapToCopy(activeAnimation, walk);
-    RemapToCopy(nextAnimation, walk);
+    walk.RemapToCopy(activeAnimation);
+    walk.RemapToCopy(nextAnimation);
     Remap(floorReference, walk);
     Remap(rootPart, walk);
     return QXResults::Ok;
