@@ -138,8 +138,11 @@ QXResult QXBeObject::CopyFrom(const QXObject& from, QXDependencyContext& walk)
         const QXAttributeManager* manager = GetContext()->GetAttributeManager();
         for (int i = 0; i < source.GetAttributeCount(); ++i) {
             const int type = source.GetAttributeType(i);
-            if ((manager->GetAttributeFlags(type) & QXAttributeFlags::NotCopied) == 0)
-                TakeAttribute(type, *source.attributes->FindValue(type));
+            if ((manager->GetAttributeFlags(type) & QXAttributeFlags::NotCopied) != 0)
+                continue;
+            // A value that the original got while it was being copied is its own.
+            const QXObjectId value = *source.attributes->FindValue(type);
+            TakeAttribute(type, walk.GetReached().Contains(value) ? value : 0);
         }
     }
     if ((options & Groups) != 0) {
