@@ -55,6 +55,7 @@ bool RQX3dPointCloud::Draw(QXRenderContext* renderContext, std::uint32_t drawFla
     if (wasTested && (drawFlags & QX3dDrawFlags::MatrixIsSet) == 0)
         rasterizer->SetTransform(QXTransformKind::World, GetWorldTransform());
 
+    const JxRect extents = screenExtents; // callbacks may draw other views
     // The callbacks may clear the list that they stand in.
     const std::shared_ptr<QXDrawCallbacks> callbacks = GetDrawCallbacks();
     if (callbacks != nullptr)
@@ -77,7 +78,7 @@ bool RQX3dPointCloud::Draw(QXRenderContext* renderContext, std::uint32_t drawFla
 
     renderFlags &= ~RenderFlags::FrustumTested;
     if ((drawFlags & QX3dDrawFlags::ExtentsMask) != 0)
-        renderContext->AddExtents(screenExtents, this);
+        renderContext->AddExtents(extents, this);
     else
         renderContext->RecordDrawnObject(this);
     return true;

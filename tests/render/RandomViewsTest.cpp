@@ -297,6 +297,7 @@ void SharedWorld::AddCallbacks(bool drawFrames)
     for (std::size_t i = 0; i < entities.size(); i += 3)
         entities[i]->AddBeforeDrawCallback(ofObject, argument);
     sprites[0]->AddBeforeDrawCallback(ofObject, argument);
+    clouds[0]->AddBeforeDrawCallback(ofObject, argument);
     meshes[0]->AddPreRenderCallback(ofMesh, argument);
     skinned->AddPreRenderCallback(ofMesh, argument);
 }
