@@ -126,6 +126,8 @@ public:
     /// Moves the vertices of the entity's active mesh to where the bones are now, or prepares the
     /// rasterizer's vertex blending. The render context may be null. False when there is nothing to deform.
     virtual bool DeformMesh(RQX3dEntity* entity, QXRenderContext* renderContext) = 0;
+    /// Whether bones or the entity have moved since.
+    virtual bool IsPoseOutdated(const RQX3dEntity& entity) const = 0;
 
     /// Whether the rasterizer will blend the vertices of the entity's active mesh.
     virtual bool CanSkinInHardware(const RQX3dEntity* entity, const QXRenderContext* renderContext) const = 0;

@@ -116,6 +116,7 @@ public:
                                 int normalStride) override;
     bool DeformPoints(int count, void* points, int pointStride) override;
     bool DeformMesh(RQX3dEntity* entity, QXRenderContext* renderContext) override;
+    bool IsPoseOutdated(const RQX3dEntity& entity) const override;
     bool CanSkinInHardware(const RQX3dEntity* entity, const QXRenderContext* renderContext) const override;
     void PrepareHardwareSkinning(QXRasterizerContext* rasterizer, RQX3dEntity* entity) override;
     void CaptureRestNormals(QXMesh* mesh) override;
@@ -153,6 +154,7 @@ private:
     JxMat4 FindObjectToLocal(const RQX3dEntity& entity) const;
     /// From the pose at rest to where the bone's entity takes it.
     JxMat4 FindBoneMatrix(const RQXSkinBoneData& bone, const JxMat4& fromWorld) const;
+    JxMat4 FindSoftwareMatrix(const RQXSkinBoneData& bone, const JxMat4& toLocal) const;
     bool HasNormals() const { return !normals.IsEmpty() && normals.Count() == vertices.Count(); }
     void ResetBoneMatrices();
     /// Of any number that a vertex may name; all that aren't bones stand for none.

@@ -56,12 +56,8 @@ bool RQXSkin::BuildBoneMatrices(QXEngineContext* context)
 {
     if (MainRenderContext(context) == nullptr)
         return false;
-    for (int i = 0; i < bones.Count(); ++i) {
-        const RQX3dEntity* const entity = bones[i].FetchBoneEntity();
-        boneMatrices[i] = JxIdentityMatrix;
-        if (entity != nullptr)
-            boneMatrices[i] = FindBoneMatrix(bones[i], objectToLocal);
-    }
+    for (int i = 0; i < bones.Count(); ++i)
+        boneMatrices[i] = FindSoftwareMatrix(bones[i], objectToLocal);
     boneMatrices[bones.Count()] = JxIdentityMatrix;
     return true;
 }
@@ -92,6 +88,12 @@ JxMat4 RQXSkin::FindBoneMatrix(const RQXSkinBoneData& bone, const JxMat4& fromWo
 {
     return Chain(Chain(objectBindMatrix, *bone.FetchBindMatrix()),
                  Chain(bone.FetchBoneEntity()->GetWorldTransform(), fromWorld));
+}
+
+/// A bone without an entity leaves vertices where they are.
+JxMat4 RQXSkin::FindSoftwareMatrix(const RQXSkinBoneData& bone, const JxMat4& toLocal) const
+{
+    return bone.FetchBoneEntity() != nullptr ? FindBoneMatrix(bone, toLocal) : JxIdentityMatrix;
 }
 
 JxMat4 RQXSkin::FindObjectToLocal(const RQX3dEntity& entity) const
@@ -262,6 +264,16 @@ bool RQXSkin::DeformMesh(RQX3dEntity* entity, QXRenderContext* renderContext)
     if (renderContext != nullptr)
         renderContext->AddSkinTime(timer.ElapsedMilliseconds());
     return isDeformed;
+}
+
+bool RQXSkin::IsPoseOutdated(const RQX3dEntity& entity) const
+{
+    const JxMat4 toLocal = FindObjectToLocal(entity);
+    for (int i = 0; i < bones.Count(); ++i) {
+        if (!(boneMatrices[i] == FindSoftwareMatrix(bones[i], toLocal)))
+            return true;
+    }
+    return false;
 }
 
 bool RQXSkin::DeformActiveMesh(RQX3dEntity& entity, const QXRenderContext* renderContext)

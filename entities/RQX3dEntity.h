@@ -310,8 +310,8 @@ public:
     /// Whether the box depends on others that may stand anywhere and move without a word: the bones of a
     /// skin.
     virtual bool FollowsOthers() const { return skin != nullptr; }
-    /// Gives the active mesh this entity's own pose again, should another entity have been drawn with it
-    /// since.
+    /// Gives the active mesh this entity's present pose: it may have that of another entity, or the one in
+    /// which this one was drawn.
     void RestorePose();
     /// Runs callbacks right before the entity or its mesh is drawn. When they draw frames, these may turn the
     /// entity to another viewpoint and give its mesh the pose of another one: it gets its own back.

@@ -269,7 +269,8 @@ void RQX3dEntity::DeformMesh(QXRenderContext* renderContext)
 void RQX3dEntity::RestorePose()
 {
     const bool isPosed = activeMesh != nullptr && (skin != nullptr || activeMesh->GetBlendShapeCount() != 0);
-    if (isPosed && posedStamp != static_cast<const RQXMesh*>(activeMesh)->GetPositionStamp())
+    if (isPosed && (posedStamp != static_cast<const RQXMesh*>(activeMesh)->GetPositionStamp() ||
+                    (skin != nullptr && skin->IsPoseOutdated(*this))))
         DeformMesh(nullptr);
 }
 

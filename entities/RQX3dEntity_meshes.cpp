@@ -179,6 +179,7 @@ void RQX3dEntity::SetShapeWeight(int index, float weight)
     FitShapeWeights();
     if (index >= 0 && index < shapeWeights.Count())
         shapeWeights[index] = weight;
+    posedStamp = 0;
 }
 
 /// The mesh may have got other shapes.

@@ -165,6 +165,14 @@ TEST_F(Entity3dDraw, SkinnedEntitiesAreWhereTheirBonesTakeThem)
     entity->Draw(&view, 0);
     ASSERT_EQ(RasterizerRecorder::Instance().draws.size(), 1u);
     EXPECT_EQ(RasterizerRecorder::Instance().draws[0].vertices.at(0).position.z, 10.0f);
+
+    const auto isHitAt = [&](float z) {
+        return entity->IntersectRay({-0.5f, -0.5f, z - 1}, {-0.5f, -0.5f, z + 1}, nullptr, nullptr,
+                                    QXRayFlags::Segment) != 0;
+    };
+    EXPECT_TRUE(isHitAt(10.0f));
+    bone->SetLocation({0.0f, 0.0f, -50.0f});
+    EXPECT_TRUE(isHitAt(-50.0f)) << "whether it has been drawn there or not";
 }
 
 TEST_F(Entity3dDraw, MirroredEntitiesTurnTheWindingForTheirOwnDrawing)

@@ -705,9 +705,7 @@ void SharedWorld::ChangeView(int view)
         changed.AttachViewpointToCamera(Any(cameras));
         break;
     case 1:
-        // Picks find entities that aren't drawn, but don't follow their bones.
-        if (entity->GetSkinData() == nullptr)
-            changed.DetachObject(entity);
+        changed.DetachObject(entity);
         break;
     case 2:
         changed.AttachObject(entity);
