@@ -152,11 +152,10 @@ private:
 
     void DrawOrList(RenderNode& node, std::uint32_t flags)
     {
-        if (!BlendsLater(*node.owner)) {
-            drawing.DrawEntity(*node.owner, flags);
-        } else if (!opaqueOnly) {
+        if (BlendsLater(*node.owner))
             drawing.lists.blended.PushBack({&node});
-        }
+        else
+            drawing.DrawEntity(*node.owner, flags);
     }
 
     /// Characters close to the view are animated in full.

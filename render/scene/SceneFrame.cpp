@@ -221,8 +221,13 @@ void SceneFrame::Draw3dScene(std::uint32_t options)
     view.opaqueCallbacks.RunPostCallbacks(&view);
     const float opaqueCallbackTime = timer.ElapsedMilliseconds();
     sortMilliseconds = 0.0f;
-    if ((options & Options::OpaqueOnly) == 0)
+    if (((options | view.GetRenderOptions()) & Options::OpaqueOnly) == 0) {
         Time3dEntities([&] { manager.GetRootNode().DrawTransparentList(*this, drawFlags); });
+    } else {
+        // They were tested for this frame alone, and another one may go on behind it.
+        for (const BlendedEntity& left : lists.blended)
+            left.node->GetOwner()->ChangeRenderFlags(0, QX3dRenderFlags::FrustumTested);
+    }
     statistics.sortTime = sortMilliseconds;
     statistics.entity3dTime -= sortMilliseconds;
     statistics.sceneTime += sceneTimer.ElapsedMilliseconds() - opaqueCallbackTime - statistics.walkTime -

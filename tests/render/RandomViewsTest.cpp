@@ -311,7 +311,11 @@ void SharedWorld::DrawAside()
     const std::vector<RecordedDraw> shown = std::move(RasterizerRecorder::Instance().draws);
     RQXRenderContext& view = *views[++framesAside % ViewCount];
     view.RedirectToTexture(reflection);
-    view.RenderFrame(0);
+    const std::uint32_t usual = view.GetRenderOptions();
+    const std::uint32_t opaqueOnly = usual | QXRenderOptions::OpaqueOnly;
+    view.SetRenderOptions(framesAside % 3 == 0 ? opaqueOnly : usual);
+    view.RenderFrame(framesAside % 5 == 0 ? opaqueOnly & QXRenderOptions::GivenMask : 0);
+    view.SetRenderOptions(usual);
     view.RedirectToTexture(nullptr);
     RasterizerRecorder::Instance().draws = shown;
 }
