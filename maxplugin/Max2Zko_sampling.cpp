@@ -209,18 +209,18 @@ bool IsJump(float step, float way)
 /// The pose that the entity jumps to; 0 when it moves or rests.
 std::size_t FindJump(const std::vector<Pose>& steps)
 {
-    float way = 0.0f;
     float longest = 0.0f;
+    float secondLongest = 0.0f;
     std::size_t found = 0;
     for (std::size_t i = 1; i < steps.size(); ++i) {
         const float step = DistanceBetween(steps[i - 1], steps[i]);
-        way += step;
+        secondLongest = std::max(secondLongest, std::min(step, longest));
         if (step > longest) {
             longest = step;
             found = i;
         }
     }
-    return IsJump(longest, way) ? found : 0;
+    return IsJump(longest, longest + secondLongest) ? found : 0;
 }
 
 /// The poses at the given times. Where the entity turns or grows fast or jumps, those at the frames in
