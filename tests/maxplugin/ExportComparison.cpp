@@ -229,15 +229,17 @@ void ExportComparison::PlaceCharacter(TimeValue t)
     character->SetLocation(SwapAxes(root.NodeMatrix(t).rows[3]) * scale);
 }
 
-ExportComparison::Corners ExportComparison::CornersInHost(const Node& node, int frame, int placeFrame) const
+ExportComparison::Corners ExportComparison::CornersInHost(const Node& node, TimeValue t,
+                                                          TimeValue placeTime) const
 {
-    const auto timeOf = [&](int number) { return random.options.exportAnimation ? Frame(number) : 0; };
+    if (!random.options.exportAnimation)
+        t = placeTime = 0;
     const float scale = random.options.unitIsMeter ? 0.0254f : 1;
-    const Matrix3 place = node.NodeMatrix(timeOf(placeFrame));
+    const Matrix3 place = node.NodeMatrix(placeTime);
     if (IsCameraOrLight(node)) {
         Corners view = PlaceAndAxes(Max2Zko::ToEngineViewMatrix(place), scale);
         if (FindEntity(node.name + "_Target"))
-            view.push_back({SwapAxes(node.target->NodeMatrix(timeOf(placeFrame)).rows[3]) * scale, {}});
+            view.push_back({SwapAxes(node.target->NodeMatrix(placeTime).rows[3]) * scale, {}});
         return view;
     }
     if (node.object->SuperClass() == HelperSuperClass)
@@ -249,7 +251,6 @@ ExportComparison::Corners ExportComparison::CornersInHost(const Node& node, int 
         return points;
     }
 
-    const TimeValue t = timeOf(frame);
     const HeldChanges held;
     SuspendedModifiers morphers;
     if (random.options.ExportBlendShapes && !random.options.ExportBlendShapeAnims)
@@ -358,12 +359,13 @@ int ExportComparison::SamplingStep() const
     return step == 1 && scene->frameRate >= 30 ? 0 : 1 + step * 30 / scene->frameRate;
 }
 
-float ExportComparison::WayInHost(const Node& node, int from, int to) const
+float ExportComparison::WayInHost(const Node& node, TimeValue from, TimeValue to) const
 {
-    const int lastBefore = from < random.cut ? random.cut - 1 : random.cut;
-    const int firstBehind = from < random.cut ? random.cut : random.cut - 1;
+    const TimeValue cut = Frame(random.cut);
+    const TimeValue lastBefore = from < cut ? cut - 1 : cut;
+    const TimeValue firstBehind = from < cut ? cut : cut - 1;
     const bool hasCuts = scene->frameRate % 30 == 0;
-    if (hasCuts && (from < random.cut) != (to < random.cut))
+    if (hasCuts && (from < cut) != (to < cut))
         return WayInHost(node, from, lastBefore) + WayInHost(node, firstBehind, to);
     const Corners start = CornersInHost(node, from, from);
     return FarthestOff(start, CornersInHost(node, to, from)) +
@@ -381,7 +383,7 @@ float ExportComparison::Tolerance(const Node& node, int frame, const Corners& ho
     // Between two samples the engine may have the place and the shape that the host has at either of them.
     float way = 0;
     for (int near = frame - SamplingStep(); near <= frame + SamplingStep(); ++near) {
-        way = std::max(way, WayInHost(node, frame, near));
+        way = std::max(way, WayInHost(node, Frame(frame), Frame(near)));
         // Cameras and lights undo the scale of what they hang on.
         if (const float size = SizeOf(*node.Parent(), frame); IsCameraOrLight(node) && size > 0)
             way = std::max(way, (SameWithin + std::abs(SizeOf(*node.Parent(), near) - size)) / size);
@@ -444,7 +446,7 @@ std::string ExportComparison::CompareNode(const Node& node, int frame) const
     if (found == entities.end())
         return node.name + " isn't in the file\n";
 
-    Corners host = CornersInHost(node, frame, frame);
+    Corners host = CornersInHost(node, Frame(frame), Frame(frame));
     Corners engine = CornersInEngine(*found->second);
     const bool hasVanished = HasVanished(node.NodeMatrix(Frame(frame)));
     if ((!hasVanished && IsBelowVanished(node, frame)) || IsOnLostView(node, frame))

@@ -37,16 +37,16 @@ private:
     QXAnimation* ExportAnother(const Interval& range, bool onlySelected);
     /// Where its root is at that time: the ways of animations count from where the character stands.
     void PlaceCharacter(TimeValue t);
-    /// As the host shows the node: its shape of one frame where it stands at another.
-    Corners CornersInHost(const Node& node, int frame, int placeFrame) const;
+    /// As the host shows the node: its shape of one time where it stands at another.
+    Corners CornersInHost(const Node& node, TimeValue t, TimeValue placeTime) const;
     /// As the loaded scene is now.
     Corners CornersInEngine(RQX3dEntity& entity) const;
     /// What the node's entity may show from afar, as it was loaded.
     std::string CompareSimplerForms(const Node& node) const;
     /// In frames of 30 a second; 0 when there are samples of each that is compared.
     int SamplingStep() const;
-    /// How far the node moves and deforms from one frame to another, but for its jump at a cut.
-    float WayInHost(const Node& node, int from, int to) const;
+    /// How far the node moves and deforms from one time to another, but for its jump at a cut.
+    float WayInHost(const Node& node, TimeValue from, TimeValue to) const;
     /// How far the engine may be off where it only has samples of what the host shows.
     float Tolerance(const Node& node, int frame, const Corners& host) const;
     bool HasExactNormals(const Node& node) const;
