@@ -235,7 +235,8 @@ std::vector<Pose> FindPoses(const Node& node, const RQX3dEntity& entity, const s
             continue;
         }
         std::vector<Pose> steps{poses.back()};
-        for (std::int64_t u = std::int64_t{steps.front().time} + frame; u < t; u += frame)
+        const std::int64_t frames = (std::int64_t{steps.front().time} - times.front()) / frame;
+        for (std::int64_t u = times.front() + (frames + 1) * frame; u < t; u += frame)
             steps.push_back(PoseAt(node, entity, static_cast<TimeValue>(u)));
         steps.push_back(PoseAt(node, entity, t));
 

@@ -361,11 +361,10 @@ int ExportComparison::SamplingStep() const
 
 float ExportComparison::WayInHost(const Node& node, TimeValue from, TimeValue to) const
 {
-    const TimeValue cut = Frame(random.cut);
+    const TimeValue cut = random.cut;
     const TimeValue lastBefore = from < cut ? cut - 1 : cut;
     const TimeValue firstBehind = from < cut ? cut : cut - 1;
-    const bool hasCuts = scene->frameRate % 30 == 0;
-    if (hasCuts && (from < cut) != (to < cut))
+    if ((from < cut) != (to < cut))
         return WayInHost(node, from, lastBefore) + WayInHost(node, firstBehind, to);
     const Corners start = CornersInHost(node, from, from);
     return FarthestOff(start, CornersInHost(node, to, from)) +

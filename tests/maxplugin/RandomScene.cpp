@@ -96,7 +96,9 @@ public:
         const int frameRate = std::array{15, 24, 25, 60}[static_cast<std::size_t>(first.Number(0, 3))];
         if (May(first, "other frame rates", 0.2f))
             scene().frameRate = frameRate;
-        made.cut = first.Number(firstFrame + 1, lastFrame);
+        const int ticks = TicksPerSecond / scene().frameRate;
+        const int frames = Frame(lastFrame - firstFrame) / ticks;
+        made.cut = Frame(firstFrame) + first.Number(1, frames) * ticks;
 
         ChooseOptions(dice.Fork());
         for (int count = dice.Number(2, 7); count > 0; --count)
@@ -444,15 +446,15 @@ void SceneMaker::Stand(Node& node, Dice from)
     const Point3 axis = sampled.Direction();
     if (sampled.Chance(0.5f)) {
         Point3 leap;
-        if (scene().frameRate % 30 == 0 && May(sampled, "cuts", 0.4f)) {
+        if (May(sampled, "cuts", 0.4f)) {
             leap = sampled.Point(20);
-            function->validity = [course, cut = Frame(made.cut)](TimeValue t) {
+            function->validity = [course, cut = made.cut](TimeValue t) {
                 const Interval forever = Interval::Forever();
                 return course.ValidityAt(t).Intersect(t < cut ? Interval{forever.start, cut - 1}
                                                               : Interval{cut, forever.end});
             };
         }
-        function->position = [=, cut = Frame(made.cut), base = transform.position](TimeValue t) {
+        function->position = [=, cut = made.cut, base = transform.position](TimeValue t) {
             return base + axis * (5 * std::sin(course.At(t))) + (t < cut ? Point3{} : leap);
         };
         transform.positionController = function;

@@ -35,7 +35,7 @@ struct RandomScene
     bool hasGesture = false;  ///< one more for the selected parts alone; all of them hang on a bone
     /// Simpler forms that stand where the full one does, whatever their own axes.
     std::set<const Node*> formsInPlace{};
-    int cut = 0; ///< the frame from which on some things without keys stand elsewhere
+    TimeValue cut = 0; ///< the frame from which on some things without keys stand elsewhere
 };
 
 /// A few nodes of all sorts that hang on each other, move and deform, and options to export them with.
