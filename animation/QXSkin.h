@@ -128,6 +128,8 @@ public:
     virtual bool DeformMesh(RQX3dEntity* entity, QXRenderContext* renderContext) = 0;
     /// Whether bones or the entity have moved since.
     virtual bool IsPoseOutdated(const RQX3dEntity& entity) const = 0;
+    /// Whether the bones turn the faces inside out in the entity's frame.
+    virtual bool IsPoseMirrored(const RQX3dEntity& entity) const = 0;
 
     /// Whether the rasterizer will blend the vertices of the entity's active mesh.
     virtual bool CanSkinInHardware(const RQX3dEntity* entity, const QXRenderContext* renderContext) const = 0;

@@ -117,6 +117,7 @@ public:
     bool DeformPoints(int count, void* points, int pointStride) override;
     bool DeformMesh(RQX3dEntity* entity, QXRenderContext* renderContext) override;
     bool IsPoseOutdated(const RQX3dEntity& entity) const override;
+    bool IsPoseMirrored(const RQX3dEntity& entity) const override;
     bool CanSkinInHardware(const RQX3dEntity* entity, const QXRenderContext* renderContext) const override;
     void PrepareHardwareSkinning(QXRasterizerContext* rasterizer, RQX3dEntity* entity) override;
     void CaptureRestNormals(QXMesh* mesh) override;

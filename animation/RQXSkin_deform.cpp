@@ -276,6 +276,17 @@ bool RQXSkin::IsPoseOutdated(const RQX3dEntity& entity) const
     return false;
 }
 
+/// The first bone that moves any vertices speaks for all.
+bool RQXSkin::IsPoseMirrored(const RQX3dEntity& entity) const
+{
+    const JxArray<JxBox>& atRest = FindRestBoxes();
+    for (int i = 0; i < bones.Count(); ++i) {
+        if (atRest[i].IsValid())
+            return JxMatrixDeterminant3x3(FindSoftwareMatrix(bones[i], FindObjectToLocal(entity))) < 0.0f;
+    }
+    return false;
+}
+
 bool RQXSkin::DeformActiveMesh(RQX3dEntity& entity, const QXRenderContext* renderContext)
 {
     objectToLocal = FindObjectToLocal(entity);

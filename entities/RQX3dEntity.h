@@ -313,6 +313,8 @@ public:
     /// Gives the active mesh this entity's present pose: it may have that of another entity, or the one in
     /// which this one was drawn.
     void RestorePose();
+    /// Whether the faces of the active mesh are inside out, in the entity's frame or in the world.
+    bool IsShapeMirrored(bool local) const;
     /// Runs callbacks right before the entity or its mesh is drawn. When they draw frames, these may turn the
     /// entity to another viewpoint and give its mesh the pose of another one: it gets its own back.
     void RunPreCallbacks(QXRenderContext& renderContext, const std::function<void()>& run);

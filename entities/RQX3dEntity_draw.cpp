@@ -209,7 +209,7 @@ void RQX3dEntity::DrawDirectly(QXRenderContext& renderContext)
 {
     QXRasterizerContext& rasterizer = *renderContext.RasterizerContext();
     std::optional<ScopedRenderState> winding;
-    if ((renderFlags & RenderFlags::Mirrored) != 0) {
+    if (IsShapeMirrored(false)) {
         winding.emplace(rasterizer, QXRenderStateId::InverseWinding);
         winding->Set(winding->Usual() == 0);
     }
@@ -274,6 +274,12 @@ void RQX3dEntity::RestorePose()
         DeformMesh(nullptr);
 }
 
+bool RQX3dEntity::IsShapeMirrored(bool local) const
+{
+    const bool isPoseMirrored = skin != nullptr && skin->IsPoseMirrored(*this);
+    return isPoseMirrored != (!local && (renderFlags & RenderFlags::Mirrored) != 0);
+}
+
 void RQX3dEntity::DrawShape(QXRenderContext& renderContext, QXRasterizerContext& rasterizer)
 {
     if (skin != nullptr)
@@ -319,6 +325,8 @@ int RQX3dEntity::IntersectRay(const JxVec3& origin, const JxVec3& end, QXRayHit*
     RestorePose();
     if ((activeMesh->GetMeshFlags() & QXMeshFlags::FaceNormalsValid) == 0)
         activeMesh->BuildFaceNormals();
+    if (IsShapeMirrored(true))
+        flags |= QXRayFlags::InsideOut;
     JxMat4 clipMatrix;
     const JxMat4* const toClipSpace = FindClipMatrix(*this, reference, clipMatrix);
     if (hit != nullptr)

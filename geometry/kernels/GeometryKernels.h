@@ -35,6 +35,7 @@ struct QXRayFlags
         AnyHit = 0x4, ///< stop at the first face hit; the hit record stays as it is
         AllTwoSided = 0x8,
         IgnoreTwoSided = 0x10, ///< of the materials: faces are hit from the front only
+        InsideOut = 0x20,      ///< the front of a face is where its normal doesn't point
     };
 };
 

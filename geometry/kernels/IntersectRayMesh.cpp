@@ -98,9 +98,10 @@ public:
         const bool isTwoSided =
             Has(QXRayFlags::AllTwoSided) ||
             (!Has(QXRayFlags::IgnoreTwoSided) && hit.material != nullptr && hit.material->IsTwoSided());
+        const JxVec3 front = Has(QXRayFlags::InsideOut) ? -faces[face].normal : faces[face].normal;
         if (ChooseTest(isTwoSided)(ray, vertices[index[0]].position, vertices[index[1]].position,
-                                   vertices[index[2]].position, faces[face].normal, hit.point, hit.distance,
-                                   hit.axis1, hit.axis2) == 0)
+                                   vertices[index[2]].position, front, hit.point, hit.distance, hit.axis1,
+                                   hit.axis2) == 0)
             return false;
         if (!testsAlpha || !TestsAlpha(hit.material))
             return true;

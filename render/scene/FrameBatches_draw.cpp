@@ -326,7 +326,7 @@ private:
         {
             drawing.target.WriteRenderState(State::Clipping, clips);
             drawing.target.SetTransform(QXTransformKind::World, entity.GetWorldTransform());
-            if ((entity.GetRenderFlags() & QX3dRenderFlags::Mirrored) != 0) {
+            if (entity.IsShapeMirrored(false)) {
                 winding.emplace(drawing.target, State::InverseWinding);
                 winding->Set(winding->Usual() == 0);
             }

@@ -4,6 +4,8 @@
 #include "render/rasterizer/QXRasterizerContext.h"
 #include "render/scene/RenderBatcher.h"
 #include "tests/support/RenderEngineTest.h"
+#include "tests/support/SceneFileReader.h"
+#include "tests/support/TempFolder.h"
 
 namespace {
 
@@ -39,6 +41,28 @@ protected:
         RQX3dEntity* const entity = CreateEntity("shape");
         entity->SelectMesh(CreateTriangle());
         entity->SetLocation(position);
+        return entity;
+    }
+
+    /// The triangle, all of it moved by the bone.
+    RQX3dEntity* CreateSkinned(RQX3dEntity* bone)
+    {
+        RQX3dEntity* const entity = CreateEntity("skinned");
+        entity->SelectMesh(CreateTriangle());
+        QXSkin& skin = *entity->MakeSkin();
+        skin.StoreObjectBindMatrix(JxMat4());
+        skin.ResizeBones(1);
+        skin.FetchBoneRecord(0)->AttachBoneEntity(bone);
+        skin.FetchBoneRecord(0)->StoreBindMatrix(JxMat4());
+        skin.ResizeVertices(3);
+        for (int i = 0; i < 3; ++i) {
+            JxVec3 position;
+            entity->GetActiveMesh()->GetVertexPosition(i, position);
+            QXSkinVertexData* const vertex = skin.FetchVertexRecord(i);
+            vertex->StoreInitialPosition(position);
+            vertex->ResizeInfluences(1);
+            vertex->StoreWeight(0, 1.0f);
+        }
         return entity;
     }
 
@@ -141,23 +165,7 @@ TEST_F(Entity3dDraw, CallbacksRunAroundTheMeshOrInItsPlace)
 TEST_F(Entity3dDraw, SkinnedEntitiesAreWhereTheirBonesTakeThem)
 {
     RQX3dEntity* const bone = CreateEntity();
-    RQX3dEntity* const entity = CreateEntity();
-    entity->SelectMesh(CreateTriangle());
-    QXSkin& skin = *entity->MakeSkin();
-    skin.StoreObjectBindMatrix(JxMat4());
-    skin.ResizeBones(1);
-    skin.FetchBoneRecord(0)->AttachBoneEntity(bone);
-    skin.FetchBoneRecord(0)->StoreBindMatrix(JxMat4());
-    skin.ResizeVertices(3);
-    for (int i = 0; i < 3; ++i) {
-        JxVec3 position;
-        entity->GetActiveMesh()->GetVertexPosition(i, position);
-        QXSkinVertexData* const vertex = skin.FetchVertexRecord(i);
-        vertex->StoreInitialPosition(position);
-        vertex->ResizeInfluences(1);
-        vertex->StoreWeight(0, 1.0f);
-    }
-
+    RQX3dEntity* const entity = CreateSkinned(bone);
     bone->SetLocation({0.0f, 0.0f, -50.0f});
     entity->Draw(&view, 0);
     EXPECT_TRUE(RasterizerRecorder::Instance().draws.empty()) << "behind the viewpoint";
@@ -173,6 +181,53 @@ TEST_F(Entity3dDraw, SkinnedEntitiesAreWhereTheirBonesTakeThem)
     EXPECT_TRUE(isHitAt(10.0f));
     bone->SetLocation({0.0f, 0.0f, -50.0f});
     EXPECT_TRUE(isHitAt(-50.0f)) << "whether it has been drawn there or not";
+}
+
+TEST_F(Entity3dDraw, SkinnedEntitiesShowTheirOuterSideWhateverIsMirrored)
+{
+    const TempFolder folder;
+    const std::string file = folder.File("scene");
+    const auto expectSeen = [&](RQX3dEntity& entity, bool isMirrored) {
+        RasterizerRecorder::Instance().draws.clear();
+        entity.Draw(&view, 0);
+        ASSERT_EQ(RasterizerRecorder::Instance().draws.size(), 1u);
+        EXPECT_EQ(RasterizerRecorder::Instance().draws[0].State(QXRenderStateId::InverseWinding), isMirrored);
+        const float x = isMirrored ? 0.5f : -0.5f;
+        EXPECT_EQ(entity.IntersectRay({x, -0.5f, 0.0f}, {x, -0.5f, 1.0f}, nullptr), 1);
+        EXPECT_EQ(entity.IntersectRay({x, -0.5f, 20.0f}, {x, -0.5f, 19.0f}, nullptr), 0) << "from behind";
+    };
+    struct Case
+    {
+        bool entity, bone, parent; ///< which are mirrored
+        bool isSeen;
+    };
+    for (const Case& test :
+         {Case{false, false, false, false}, Case{true, false, false, false}, Case{false, true, false, true},
+          Case{true, true, false, true}, Case{false, false, true, true}, Case{true, true, true, false}}) {
+        SCOPED_TRACE(testing::Message() << test.entity << test.bone << test.parent);
+        RQX3dEntity* const parent = CreateEntity();
+        RQX3dEntity* const bone = CreateEntity();
+        RQX3dEntity* const entity = CreateSkinned(bone);
+        bone->SetLocation({0.0f, 0.0f, 10.0f});
+        parent->AttachChild(bone);
+        parent->AttachChild(entity);
+        const auto mirror = [](RQX3dEntity* what, bool isMirrored) {
+            what->SetScalingXYZ(isMirrored ? -1.0f : 1.0f, 1.0f, 1.0f);
+        };
+        mirror(entity, test.entity);
+        mirror(bone, test.bone);
+        mirror(parent, test.parent);
+        expectSeen(*entity, test.isSeen);
+
+        ASSERT_EQ(SaveObjects(file, {parent, bone, entity}), 0);
+        RQX3dEntity* loaded = nullptr;
+        for (QXObject* object : SceneFileReader(file).LoadInto(*context)) {
+            if (object->GetName() != nullptr && std::string(object->GetName()) == "skinned")
+                loaded = static_cast<RQX3dEntity*>(object);
+        }
+        ASSERT_NE(loaded, nullptr);
+        expectSeen(*loaded, test.isSeen);
+    }
 }
 
 TEST_F(Entity3dDraw, MirroredEntitiesTurnTheWindingForTheirOwnDrawing)

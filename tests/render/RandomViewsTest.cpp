@@ -78,11 +78,12 @@ void DescribeStages(RecordedDraw& draw, std::vector<Shape> shapes, Picture& pict
     }
 }
 
-/// Whether one sees the inner sides of the faces. Sprites lie in the world, mirrored or not.
-bool IsInsideOut(const RecordedDraw& draw)
+/// Whether one sees the inner sides of the faces, which hang on a frame. Sprites lie in the world, mirrored
+/// or not.
+bool IsInsideOut(const RecordedDraw& draw, const JxMat4& frame)
 {
     JxMat4 toView;
-    JxMultiplyMatrices(toView, draw.view, draw.world);
+    JxMultiplyMatrices(toView, draw.view, frame);
     const bool isMirrored = JxMatrixDeterminant3x3(toView) < 0.0f;
     return draw.type == QXPrimitiveType::TriangleList && !(draw.world == JxIdentityMatrix) &&
            isMirrored != (draw.State(State::InverseWinding) != 0);
@@ -90,7 +91,6 @@ bool IsInsideOut(const RecordedDraw& draw)
 
 void Describe(RecordedDraw& draw, Picture& picture)
 {
-    EXPECT_FALSE(IsInsideOut(draw));
     const bool isLayer = draw.State(State::AlphaBlend) != 0 && draw.State(State::DepthWrite) == 0;
     const bool isBlended = draw.State(State::AlphaBlend) != 0 && !isLayer;
     const bool isLit = draw.State(State::Lighting) != 0;
@@ -197,6 +197,7 @@ private:
     QXMesh* MakeMesh(int index);
     void AddShapes(QXMesh& mesh);
     void MakeSkinned(RQX3dEntity& entity);
+    const JxMat4& FindFrame(const RecordedDraw& draw) const;
     void BuildCloud(RQX3dPointCloud& cloud);
 
     void ChangeMesh(QXMesh& mesh);
@@ -754,14 +755,28 @@ void SharedWorld::Change()
     }
 }
 
+/// What is skinned hangs on its bones, of which the first one counts.
+const JxMat4& SharedWorld::FindFrame(const RecordedDraw& draw) const
+{
+    for (const RQX3dEntity* entity : entities) {
+        if (entity->GetSkinData() == nullptr || !(entity->GetWorldTransform() == draw.world))
+            continue;
+        if (const RQX3dEntity* bone = entity->GetSkinData()->FetchBoneRecord(0)->FetchBoneEntity())
+            return bone->GetWorldTransform();
+    }
+    return draw.world;
+}
+
 Picture SharedWorld::Look(int view)
 {
     RasterizerRecorder& recorder = RasterizerRecorder::Instance();
     recorder.draws.clear();
     Draw(view);
     Picture picture;
-    for (RecordedDraw& draw : recorder.draws)
+    for (RecordedDraw& draw : recorder.draws) {
+        EXPECT_FALSE(IsInsideOut(draw, FindFrame(draw)));
         Describe(draw, picture);
+    }
     // Nothing is sorted then.
     if (HasOverride(view))
         picture.blended.clear();
