@@ -104,8 +104,8 @@ GeExportContext::FormJoiner::Name::Name(const char* text) : whole(text)
 void GeExportContext::FormJoiner::ListForms()
 {
     std::unordered_map<std::string, int> namesakes;
-    for (QXObject* object : scene.engineContext->ListObjectsOfClass(QXClassIds::Mesh, true)) {
-        if (object->HasObjectFlags(QXObjectFlags::NeverSaved)) // as the lines of curves are
+    for (QXObject* object : scene.saveList) {
+        if (!QXObjectDerivesFrom(object, QXClassIds::Mesh))
             continue;
         Form form{static_cast<QXMesh*>(object), {Name(JxStringRef(object->GetName()).CStr())}, {}};
         const auto [first, last] = scene.formerNames.equal_range(object);

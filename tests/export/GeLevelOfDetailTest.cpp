@@ -162,11 +162,13 @@ TEST_F(GeLevelOfDetail, PiecesJoinByTheirNumbers)
 
 TEST_F(GeLevelOfDetail, EachOfManyCopiesHasItsOwnSimplerForm)
 {
+    QXMesh* duplicate = MakeMesh("Brick_Mesh");
     std::vector<std::pair<RQX3dEntity*, QXMesh*>> trees;
     for (int i = 0; i < 3; ++i) {
         RQX3dEntity* tree = Show("Tree");
         trees.emplace_back(tree, Show("Tree_LOD1")->GetActiveMesh());
     }
+    scene->DeleteObject(duplicate); // as when identical meshes are shared
     EXPECT_EQ(scene->FindNamedLODGlobal("LOD", 1), 3);
     for (const auto& [tree, simpler] : trees) {
         ASSERT_EQ(tree->MeshCount(), 2);
