@@ -97,8 +97,10 @@ static std::vector<TimeValue> ShapeKeyTimes(const Node& node, const Interval& ra
         if (const MorphChannel* const channel = morpher->Channel(number))
             AddKeyTimes(times, range, channel->weightController);
     }
-    Max2Zko::AddCutTimes(times, range, node);
-    for (const Node* const bone : Max2Zko::BonesOf(node))
+    const std::vector<Node*> bones = Max2Zko::BonesOf(node);
+    if (!bones.empty())
+        Max2Zko::AddCutTimes(times, range, node);
+    for (const Node* const bone : bones)
         Max2Zko::AddCutTimes(times, range, *bone);
     std::sort(times.begin(), times.end());
     return times;
