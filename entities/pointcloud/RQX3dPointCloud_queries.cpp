@@ -181,7 +181,7 @@ JxOrientedBox TransformBox(const JxBox& box, const JxMat4& matrix)
 }
 
 /// The planes of the mesh's faces, in the frame to which the matrix leads.
-JxArray<JxPlane> FindFacePlanes(QXMesh& mesh, const JxMat4& matrix)
+JxArray<JxPlane> FindFacePlanes(QXMesh& mesh, const JxMat4& matrix, bool isInsideOut)
 {
     JxArray<JxPlane> planes(mesh.GetFaceCount());
     for (int face = 0; face < mesh.GetFaceCount(); ++face) {
@@ -198,7 +198,8 @@ JxArray<JxPlane> FindFacePlanes(QXMesh& mesh, const JxMat4& matrix)
         const JxVec3 across = JxCrossVec3(corners[1] - corners[0], corners[2] - corners[0]);
         if (JxLengthVec3(across) == 0.0f)
             continue;
-        const JxVec3 normal = JxNormalizeVec3(JxDotVec3(across, side) < 0.0f ? JxZeroVec3 - across : across);
+        const bool pointsInwards = (JxDotVec3(across, side) < 0.0f) != isInsideOut;
+        const JxVec3 normal = JxNormalizeVec3(pointsInwards ? -across : across);
         planes.PushBack(JxPlane::FromNormalAndPoint(normal, corners[0]));
     }
     return planes;
@@ -219,7 +220,7 @@ int RQX3dPointCloud::SelectInEntity(RQX3dEntity* entity, CloudSelection* selecti
     selection->BeginQuery({}, replace);
     const int before = selection->GetCount();
     entity->RestorePose();
-    const JxArray<JxPlane> planes = FindFacePlanes(*mesh, toCloud);
+    const JxArray<JxPlane> planes = FindFacePlanes(*mesh, toCloud, entity->IsShapeMirrored(true));
     if (!planes.IsEmpty())
         Collector(tree, *selection).CollectBehind(planes, box, tree.GetRoot(), tree.GetRootCell());
     return selection->GetCount() - before;

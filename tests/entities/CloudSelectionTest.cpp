@@ -147,6 +147,12 @@ TEST_F(CloudSelections, MeshesFindThePointsInThem)
     group->AddObject(cube);
     ExpectSelected(cloud->SelectInGroup(group, selection, true), isInside);
     EXPECT_EQ(cloud->SelectInEntity(CreateEntity(), selection, true), 0);
+
+    const FakeRenderContext view(*manager, context); // skins ask for one
+    RQX3dEntity* const skinned = CreateCube();
+    HangOnBone(*skinned, cube);
+    cube->SetScaling({-6.0f, 12.0f, 3.0f});
+    ExpectSelected(cloud->SelectInEntity(skinned, selection, true), isInside);
 }
 
 TEST_F(CloudSelections, RaysFindTheNearestPoint)

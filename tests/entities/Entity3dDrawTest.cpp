@@ -49,20 +49,7 @@ protected:
     {
         RQX3dEntity* const entity = CreateEntity("skinned");
         entity->SelectMesh(CreateTriangle());
-        QXSkin& skin = *entity->MakeSkin();
-        skin.StoreObjectBindMatrix(JxMat4());
-        skin.ResizeBones(1);
-        skin.FetchBoneRecord(0)->AttachBoneEntity(bone);
-        skin.FetchBoneRecord(0)->StoreBindMatrix(JxMat4());
-        skin.ResizeVertices(3);
-        for (int i = 0; i < 3; ++i) {
-            JxVec3 position;
-            entity->GetActiveMesh()->GetVertexPosition(i, position);
-            QXSkinVertexData* const vertex = skin.FetchVertexRecord(i);
-            vertex->StoreInitialPosition(position);
-            vertex->ResizeInfluences(1);
-            vertex->StoreWeight(0, 1.0f);
-        }
+        HangOnBone(*entity, bone);
         return entity;
     }
 

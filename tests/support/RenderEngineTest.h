@@ -29,5 +29,8 @@ protected:
         return Create<RQX3dEntity>(QXClassIds::Entity3d, name);
     }
 
+    /// From now on the bone alone moves the entity's mesh, which rests where it is.
+    static void HangOnBone(RQX3dEntity& entity, RQX3dEntity* bone);
+
     RQXRenderManager* manager; ///< of the first context
 };
