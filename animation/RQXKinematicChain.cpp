@@ -346,7 +346,7 @@ JxArray<JxVec3> RQXKinematicChain::ComputeAngles(const JxVec3& movement) const
         if (joint.IsFree(i % 3)) {
             const JxMat4& world = joint.body->GetWorldTransform();
             effect = JxCrossVec3(JxNormalizeVec3(world.GetRow(i % 3)), end - world.GetRow(3));
-            if (JxMatrixDeterminant3x3(world) < 0.0f) // a mirrored body turns the other way round
+            if (JxMatrixMirrors(world)) // a mirrored body turns the other way round
                 effect = -effect;
             anyFree = true;
         }

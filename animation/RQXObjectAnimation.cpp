@@ -37,24 +37,17 @@ std::array<JxVec3, 3> AxesOf(const JxMat4& matrix)
 }
 
 /// A matrix that mirrors counts as scaled by less than 0 along all axes.
-bool IsMirrored(const JxMat4& matrix)
-{
-    return JxMatrixDeterminant3x3(matrix) < 0.0f;
-}
-
 JxVec3 SignedScaleOf(const JxMat4& matrix)
 {
     const auto [x, y, z] = AxesOf(matrix);
     const JxVec3 lengths{JxLengthVec3(x), JxLengthVec3(y), JxLengthVec3(z)};
-    return IsMirrored(matrix) ? -lengths : lengths;
+    return JxMatrixMirrors(matrix) ? -lengths : lengths;
 }
 
 JxQuat RotationOf(JxMat4 matrix)
 {
-    if (IsMirrored(matrix)) {
-        for (int row = 0; row < 3; ++row)
-            matrix.SetRow(row, -matrix.GetRow(row));
-    }
+    if (JxMatrixMirrors(matrix))
+        JxTurnMatrixAxes(matrix);
     return JxQuat::FromMatrix(matrix);
 }
 } // namespace

@@ -282,7 +282,7 @@ bool RQXSkin::IsPoseMirrored(const RQX3dEntity& entity) const
     const JxArray<JxBox>& atRest = FindRestBoxes();
     for (int i = 0; i < bones.Count(); ++i) {
         if (atRest[i].IsValid())
-            return JxMatrixDeterminant3x3(FindSoftwareMatrix(bones[i], FindObjectToLocal(entity))) < 0.0f;
+            return JxMatrixMirrors(FindSoftwareMatrix(bones[i], FindObjectToLocal(entity)));
     }
     return false;
 }

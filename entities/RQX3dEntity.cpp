@@ -368,7 +368,7 @@ void RQX3dEntity::UpdateWorldMatrix()
 
 void RQX3dEntity::FindMirroring()
 {
-    const bool isMirrored = JxMatrixDeterminant3x3(worldMatrix) < 0.0f;
+    const bool isMirrored = JxMatrixMirrors(worldMatrix);
     renderFlags = isMirrored ? renderFlags | RenderFlags::Mirrored : renderFlags & ~RenderFlags::Mirrored;
 }
 

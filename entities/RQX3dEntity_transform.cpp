@@ -49,18 +49,6 @@ JxVec3 ScaleOf(const JxMat4& matrix)
     return {JxLengthVec3(matrix.GetRow(0)), JxLengthVec3(matrix.GetRow(1)), JxLengthVec3(matrix.GetRow(2))};
 }
 
-bool IsMirrored(const JxMat4& matrix)
-{
-    return JxMatrixDeterminant3x3(matrix) < 0.0f;
-}
-
-/// Makes a rotation of a matrix that mirrors, and the other way round.
-void TurnAxes(JxMat4& matrix)
-{
-    for (int axis = 0; axis < 3; ++axis)
-        matrix.SetRow(axis, -matrix.GetRow(axis));
-}
-
 /// Gives the axes new lengths. An axis without length gets its direction from the world.
 void SetScaleOf(JxMat4& matrix, const JxVec3& scale)
 {
@@ -241,13 +229,13 @@ void RQX3dEntity::SetRotation(const JxQuat& rotation, const RQX3dEntity* referen
     JxVec3 scale;
     GetScaling(scale, true);
     const JxVec3 position = worldMatrix.GetRow(3);
-    const bool wasMirrored = IsMirrored(worldMatrix);
+    const bool wasMirrored = JxMatrixMirrors(worldMatrix);
     rotation.ToMatrix(worldMatrix);
     if (reference != nullptr)
         JxMultiplyAffineMatrices(worldMatrix, reference->GetWorldTransform(), worldMatrix);
     // The sign belongs to the scaling.
-    if (keepScaling && IsMirrored(worldMatrix) != wasMirrored)
-        TurnAxes(worldMatrix);
+    if (keepScaling && JxMatrixMirrors(worldMatrix) != wasMirrored)
+        JxTurnMatrixAxes(worldMatrix);
     worldMatrix.SetRow(3, position);
     RecomputeLocalFromWorld(keepChildren, true);
     if (keepScaling)
@@ -257,8 +245,8 @@ void RQX3dEntity::SetRotation(const JxQuat& rotation, const RQX3dEntity* referen
 void RQX3dEntity::GetRotation(JxQuat& rotation, const RQX3dEntity* reference) const
 {
     JxMat4 frame = FrameIn(reference);
-    if (IsMirrored(frame))
-        TurnAxes(frame);
+    if (JxMatrixMirrors(frame))
+        JxTurnMatrixAxes(frame);
     rotation = JxQuat::FromMatrix(frame);
 }
 

@@ -282,7 +282,7 @@ void GeExportContext::FormJoiner::FitInto(const Form& full, const Form& simpler)
     if (change == JxIdentityMatrix)
         return;
     auto& mesh = static_cast<RQXMesh&>(*simpler.mesh);
-    if (JxMatrixDeterminant3x3(change) < 0.0f)
+    if (JxMatrixMirrors(change))
         mesh.TurnFaces();
     mesh.ChangeFrame(change, true);
 }

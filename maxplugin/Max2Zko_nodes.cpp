@@ -18,11 +18,6 @@ constexpr std::uint32_t Hidden = 0;
 constexpr std::uint32_t Shown = 1;
 constexpr int GroupIndentation = 2; // blanks
 
-bool IsMirrored(const JxMat4& matrix)
-{
-    return JxDotVec3(JxCrossVec3(matrix.GetRow(0), matrix.GetRow(1)), matrix.GetRow(2)) < 0.0f;
-}
-
 /// The entity stays where it is in the world.
 void AttachEntity(const Node& node, RQX3dEntity& entity, RQX3dEntity* parent)
 {
@@ -212,7 +207,7 @@ void Max2Zko::ConvertHelperNode(Node& node)
 void Max2Zko::PlaceEntity(Node& node, RQX3dEntity& entity)
 {
     const JxMat4 matrix = ToEngineMatrix(PlaceInFile(node, &entity).WorldAt(0));
-    if (IsMirrored(matrix)) {
+    if (JxMatrixMirrors(matrix)) {
         Report(ReportLevel::Steps, "\r\nWarning Indirect Matrix detected for %s object...\r\n",
                entity.GetName());
         Report(ReportLevel::Steps, "\r\nAnimation may not be correct for this object...\r\n");

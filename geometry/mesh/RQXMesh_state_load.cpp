@@ -342,7 +342,7 @@ void RQXMesh::FollowChanges(const SinceState& changes)
         ReverseWinding();
     if (changes.frame == JxIdentityMatrix)
         return;
-    if (JxMatrixDeterminant3x3(changes.frame) < 0.0f)
+    if (JxMatrixMirrors(changes.frame))
         TurnFaces();
     ChangeFrame(changes.frame, true);
 }

@@ -146,6 +146,12 @@ float JxMatrixDeterminant3x3(const JxMat4& matrix)
     return JxDotVec3(matrix.GetRow(0), JxCrossVec3(matrix.GetRow(1), matrix.GetRow(2)));
 }
 
+void JxTurnMatrixAxes(JxMat4& matrix)
+{
+    for (int row = 0; row < 3; ++row)
+        matrix.SetRow(row, -matrix.GetRow(row));
+}
+
 JxMat4& JxMatrixFromAxisAngle(JxMat4& out, const JxVec3& axis, float angle)
 {
     const auto [x, y, z] = JxNormalizeVec3(axis);

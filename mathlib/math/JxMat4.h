@@ -62,6 +62,15 @@ JxMat4& JxTransposeMatrix(JxMat4& out, const JxMat4& matrix);
 
 float JxMatrixDeterminant3x3(const JxMat4& matrix);
 
+/// Whether it mirrors, as a negative scale does: faces are inside out then.
+inline bool JxMatrixMirrors(const JxMat4& matrix)
+{
+    return JxMatrixDeterminant3x3(matrix) < 0.0f;
+}
+
+/// Turns all three axes round: makes a rotation of a matrix that mirrors, and the other way round.
+void JxTurnMatrixAxes(JxMat4& matrix);
+
 /// Rotation by an angle in radians. The axis may have any length.
 JxMat4& JxMatrixFromAxisAngle(JxMat4& out, const JxVec3& axis, float angle);
 

@@ -190,7 +190,7 @@ void SceneFrame::Draw3dScene(std::uint32_t options)
         view.UpdateProjection(false);
     scene.PrepareCameraMatrices();
     // A mirrored viewpoint sees all faces turned round.
-    winding.Set(JxMatrixDeterminant3x3(rasterizer.GetViewMatrix()) < 0.0f);
+    winding.Set(JxMatrixMirrors(rasterizer.GetViewMatrix()));
 
     JxCycleTimer timer;
     timer.Start();

@@ -84,7 +84,7 @@ bool IsInsideOut(const RecordedDraw& draw, const JxMat4& frame)
 {
     JxMat4 toView;
     JxMultiplyMatrices(toView, draw.view, frame);
-    const bool isMirrored = JxMatrixDeterminant3x3(toView) < 0.0f;
+    const bool isMirrored = JxMatrixMirrors(toView);
     return draw.type == QXPrimitiveType::TriangleList && !(draw.world == JxIdentityMatrix) &&
            isMirrored != (draw.State(State::InverseWinding) != 0);
 }
