@@ -258,7 +258,7 @@ void RQX3dEntity::LoadPlacement(QXChunk& chunk)
     RQX3dEntity* newParent = nullptr;
     if ((savedFlags & EntityFlags::HasParent) != 0)
         newParent = QXCastObject<RQX3dEntity>(chunk.FetchObject(GetContext()), QXClassIds::Entity3d);
-    if (!AttachToParent(newParent, true) && newParent != this) {
+    if (!AttachToParent(newParent, true) && newParent != nullptr && newParent != this) {
         // It stands below this entity until its own state is loaded.
         newParent->AttachToParent(nullptr, true);
         AttachToParent(newParent, true);
