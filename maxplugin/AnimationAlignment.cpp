@@ -11,17 +11,12 @@
 #include <cmath>
 #include <numbers>
 
-static int KeyCount(const QXAnimController* controller)
-{
-    return controller ? controller->GetKeyCount() : 0;
-}
-
 /// What moves without turning has no rotation keys, or a single one that may be dropped later.
 static void HoldRotation(QXObjectAnimation& animation)
 {
     QXAnimController* rotation = animation.FetchRotationController();
     JxQuat value;
-    if (KeyCount(rotation) > 0)
+    if (QXCountKeys(rotation) > 0)
         value = static_cast<QXQuatKey*>(rotation->FetchKey(0))->value;
     else
         JxDecomposeMatrix(animation.FetchEntity()->GetLocalTransform(), &value, nullptr, nullptr, nullptr);
@@ -66,10 +61,10 @@ void AlignAnimation(QXAnimation& animation)
     if (!rootAnimation)
         return;
     QXAnimController* position = rootAnimation->FetchPositionController();
-    if (KeyCount(position) > 1 && KeyCount(rootAnimation->FetchRotationController()) < 2)
+    if (QXCountKeys(position) > 1 && QXCountKeys(rootAnimation->FetchRotationController()) < 2)
         HoldRotation(*rootAnimation);
     QXAnimController* rotation = rootAnimation->FetchRotationController();
-    if (KeyCount(rotation) == 0)
+    if (QXCountKeys(rotation) == 0)
         return;
 
     // The keys of all rotation controllers begin like this one.
@@ -82,6 +77,6 @@ void AlignAnimation(QXAnimation& animation)
         value.Normalize();
     }
     rotation->InsertKey(keyAt(0)); // tells the controller of the change
-    if (KeyCount(position) > 1)
+    if (QXCountKeys(position) > 1)
         TurnPositions(*position, turn);
 }

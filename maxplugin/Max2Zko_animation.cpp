@@ -20,11 +20,6 @@
 
 namespace {
 
-int KeyCount(const QXAnimController* controller)
-{
-    return controller ? controller->GetKeyCount() : 0;
-}
-
 /// Where the node stands, seen from its parent, as its own controller has it.
 Matrix3 OwnMatrixAt(const Node& node, TimeValue t)
 {
@@ -66,8 +61,8 @@ bool ScalesAlongAxes(const Node& node)
            IsDiagonal(OwnMatrixAt(node, 0) * Matrix3::Rotation(rotation->RotationAt(0, {}).Inverse()));
 }
 
-/// Whether the rotation turns on by half a turn or more from one key to the next. The engine's keys don't tell
-/// how far round and on which side.
+/// Whether the rotation turns on by half a turn or more from one key to the next. The engine's keys don't
+/// tell how far round and on which side.
 bool TurnsFar(const Controller* rotation)
 {
     const std::vector<TcbKey<AngleAxis>>& keys = KeysOf<TcbKey<AngleAxis>>(rotation);
@@ -143,10 +138,10 @@ void Max2Zko::ConvertNodeAnimation(Node& node, RQX3dEntity& entity)
     if (options.ExportBlendShapeAnims)
         ConvertShapeWeights(node, *animation);
 
-    const int positions = KeyCount(animation->FetchPositionController());
-    const int rotations = KeyCount(animation->FetchRotationController());
-    const int scales = KeyCount(animation->FetchScaleController());
-    const int scaleAxes = KeyCount(animation->FetchScaleAxisController());
+    const int positions = QXCountKeys(animation->FetchPositionController());
+    const int rotations = QXCountKeys(animation->FetchRotationController());
+    const int scales = QXCountKeys(animation->FetchScaleController());
+    const int scaleAxes = QXCountKeys(animation->FetchScaleAxisController());
     if (!animation->HasPosition() && !animation->HasRotation() && !animation->HasScale() &&
         !animation->HasScaleAxis())
         return;
@@ -224,7 +219,7 @@ void Max2Zko::DropSingleKeys(QXObjectAnimation& animation, const RQX3dEntity& en
     drop(animation.FetchRotationController(), QXControllerChannel::Rotation, "Rotation");
 
     // A rotation alone would undo the entity's scale.
-    if (KeyCount(animation.FetchRotationController()) > 1 && !animation.FetchScaleController()) {
+    if (QXCountKeys(animation.FetchRotationController()) > 1 && !animation.FetchScaleController()) {
         const JxMat4& matrix = entity.GetLocalTransform();
         const QXVectorKey key(0.0f, {JxLengthVec3(matrix.GetRow(0)), JxLengthVec3(matrix.GetRow(1)),
                                      JxLengthVec3(matrix.GetRow(2))});
@@ -254,7 +249,7 @@ void Max2Zko::AddHiddenRests(const Node& node, QXObjectAnimation& animation) con
     const TurnAndScale rest = FindTurnAndScale(node, animation, t);
     const auto addRest = [&animation](const QXAnimController* present, std::uint32_t type,
                                       const auto& value) {
-        if (KeyCount(present) <= 1)
+        if (QXCountKeys(present) <= 1)
             HoldValue(animation, type, value);
     };
     const Quat view = ViewRotationOf(animation.FetchEntity());

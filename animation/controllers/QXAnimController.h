@@ -165,3 +165,9 @@ private:
     std::uint32_t type;
     float length = 0.0f;
 };
+
+/// 0 without a controller.
+inline int QXCountKeys(const QXAnimController* controller)
+{
+    return controller != nullptr ? controller->GetKeyCount() : 0;
+}
