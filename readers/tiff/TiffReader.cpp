@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <vector>
 
 #include <tiffio.h>
 
@@ -109,6 +110,19 @@ private:
     toff_t position = 0;
 };
 
+/// The library multiplies colours by an alpha that is marked as separate from them. Taken for one that they
+/// hold already, it leaves them as they are.
+void KeepColors(TIFF* file)
+{
+    std::uint16_t count = 0;
+    const std::uint16_t* kinds = nullptr;
+    TIFFGetFieldDefaulted(file, TIFFTAG_EXTRASAMPLES, &count, &kinds);
+    if (count == 0 || kinds[0] != EXTRASAMPLE_UNASSALPHA)
+        return;
+    const std::vector<std::uint16_t> held(count, EXTRASAMPLE_ASSOCALPHA);
+    TIFFSetField(file, TIFFTAG_EXTRASAMPLES, count, held.data());
+}
+
 bool SetFields(TIFF* file, const PictureToSave& picture, std::int32_t compression)
 {
     return TIFFSetField(file, TIFFTAG_IMAGEWIDTH, picture.Width()) != 0 &&
@@ -158,6 +172,7 @@ int TiffReader::SaveToFile(const char* fileName, const QXBitmapSettings* setting
 
 bool TiffReader::Decode(TIFF* file)
 {
+    KeepColors(file);
     char message[1024]; // as long as the library's longest
     TIFFRGBAImage image;
     if (TIFFRGBAImageBegin(&image, file, 0, message) == 0)

@@ -55,7 +55,8 @@ static char LetterOf(const JxImageDesc& desc, std::uint32_t pixel)
             return '?';
         bits = bits << 1 | (part > 0.0);
     }
-    return "KBGCRMYW"[bits];
+    const bool isOpaque = (pixel & desc.alphaMask) == desc.alphaMask;
+    return (isOpaque ? "KBGCRMYW" : "kbgcrmyw")[bits];
 }
 
 std::string Letters(const QXBitmapSettings& picture)

@@ -15,7 +15,7 @@ ReaderPtr MakeReader(const std::string& extension);
 std::uint32_t PixelAt(const QXBitmapSettings& picture, int x, int y);
 
 /// The picture as letters, line by line: red, green, blue, cyan, magenta, yellow, white and black (K). Other
-/// colours become "?", and transparent pixels ".".
+/// colours become "?", half transparent ones small letters, and transparent pixels ".".
 std::string Letters(const QXBitmapSettings& picture);
 
 /// A 32-bit ARGB picture to be saved.
