@@ -3,6 +3,7 @@
 #include "Sources/files/QXStreamWriter.h"
 #include "Sources/pictures/QXBitmapSettings.h"
 #include "mathlib/files/JxFile.h"
+#include "mathlib/pictures/BlockCompression.h"
 #include "mathlib/pictures/JxPixelConverter.h"
 
 #include <algorithm>
@@ -132,45 +133,22 @@ bool OutputBlock::SaveTo(QXFileStreamWriter& file) const
     return file.Close(file.Write(Data(), static_cast<int>(size)) != 0);
 }
 
-/// Takes the way over 32-bit ARGB where there is no direct one, as from palettes to 24 bits.
-static bool ConvertAnyImage(const JxImageDesc& source, const JxImageDesc& destination)
-{
-    if (JxConvertImage(source, destination))
-        return true;
-    JxImageDesc argb = source;
-    JxImageDescForPixelFormat(JxPixelFormats::Argb8888, argb);
-    argb.bytesPerLine = source.width * 4;
-    argb.bytesPerPaletteEntry = argb.paletteEntryCount = 0;
-    const std::int64_t size = PackedSize(argb.width, argb.height, 32);
-    const JxAlignedPtr<std::uint8_t> pixels = size > 0 ? AllocatePixels(size) : nullptr;
-    argb.image = pixels.get();
-    return pixels != nullptr && JxConvertImage(source, argb) && JxConvertImage(argb, destination);
-}
-
 PictureToSave::PictureToSave(const QXBitmapSettings& settings, JxPixelFormat format)
 {
     JxImageDesc source = settings.desc;
     source.image = settings.data;
-    JxImageDescForPixelFormat(format, desc);
-    desc.width = source.width;
-    desc.height = source.height;
-    const std::int64_t size = PackedSize(source.width, source.height, desc.bitsPerPixel);
-    if (source.image == nullptr || size == 0)
+    const JxPixelFormat given = JxPixelFormatOfImage(source);
+    const std::int64_t size = PackedSize(source.width, source.height, source.bitsPerPixel);
+    if (source.image == nullptr || size == 0 || IsBlockCompressed(given))
         return;
-    const std::int64_t lineSize = size / source.height;
-    if (JxPixelFormatOfImage(source) == format && source.bytesPerLine >= lineSize) {
+    if (given == format && source.bytesPerLine >= size / source.height) {
         desc = source;
         return;
     }
-    converted = AllocatePixels(size);
-    if (converted == nullptr)
-        return;
-    desc.bytesPerLine = static_cast<std::int32_t>(lineSize);
-    desc.image = converted.get();
-    if (!ConvertAnyImage(source, desc))
-        desc.image = nullptr;
-    else if (source.alphaMask == 0)
-        JxFillImageAlpha(desc, 255); // which the converter leaves at 0 for small pixels
+    converted = QXConvertPicture(source, format);
+    if (converted.IsEmpty()) // there is no direct way, as from palettes to 24 bits
+        converted = QXConvertPicture(QXConvertPicture(source, JxPixelFormats::Argb8888).desc, format);
+    desc = converted.desc;
 }
 
 // The library stores the colours that it finds as red, green and blue, whatever the masks say.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Sources/pictures/QXPicture.h"
 #include "mathlib/memory/JxAlignedAlloc.h"
 #include "mathlib/pictures/JxImageDesc.h"
 
@@ -102,7 +103,7 @@ class PictureToSave
 public:
     PictureToSave(const QXBitmapSettings& settings, JxPixelFormat format);
 
-    /// False for a picture without pixels or in a layout that can't be converted.
+    /// False for a picture without pixels, or whose layout is compressed or can't be converted.
     bool IsValid() const { return desc.image != nullptr; }
 
     int Width() const { return desc.width; }
@@ -112,7 +113,7 @@ public:
 
 private:
     JxImageDesc desc;
-    JxAlignedPtr<std::uint8_t> converted;
+    QXPicture converted;
 };
 
 /// The picture of a save with 256 colours.

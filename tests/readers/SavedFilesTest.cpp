@@ -122,14 +122,14 @@ TEST(Readers, RunLengthEncodingLosesNothing)
 TEST(Readers, PicturesInOtherLayoutsAreConvertedOrRefused)
 {
     // Two pixels each, red and white.
-    std::uint8_t words565[] = {0x00, 0xf8, 0xff, 0xff};
+    std::uint8_t words1555[] = {0x00, 0xfc, 0xff, 0xff};
     std::uint8_t indexes[] = {1, 0};
     std::uint8_t palette[] = {0xff, 0xff, 0xff, 0xff, 0x00, 0x00}; // masks below put red first
     std::uint8_t blocks[16] = {};
     QXBitmapSettings pictures[3];
-    JxImageDescForPixelFormat(JxPixelFormats::Rgb565, pictures[0].desc);
+    JxImageDescForPixelFormat(JxPixelFormats::Argb1555, pictures[0].desc);
     pictures[0].desc.bytesPerLine = 4;
-    pictures[0].data = words565;
+    pictures[0].data = words1555;
     JxImageDescForPixelFormat(JxPixelFormats::Bgr888, pictures[1].desc);
     pictures[1].desc.bitsPerPixel = 8;
     pictures[1].desc.bytesPerLine = 2;
