@@ -275,15 +275,15 @@ void RQXCharacter::WarpInto(QXAnimation& animation, std::uint32_t flags, float l
     }
     if (!IsKeyed(activeAnimation))
         return;
-    // There is no way from an animation to itself.
-    if (&animation == activeAnimation)
-        return Enqueue(&animation);
     if (activeAnimation == warper && nextAnimation != nullptr && !nextAnimation->HasFlag4())
         return;
     const bool interrupts = activeAnimation->HasFlag4();
     const float sourceFrame = activeAnimation->QueryFrame();
     if (!interrupts && sourceFrame != activeAnimation->QueryLength())
         return;
+    // There is no way from an animation to itself.
+    if (&animation == activeAnimation)
+        return Enqueue(&animation);
 
     if (interrupts) {
         CompletePose();

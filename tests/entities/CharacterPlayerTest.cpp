@@ -106,6 +106,7 @@ TEST_F(CharacterPlayer, ChangesAsTheFlagsSay)
         {warp, 50, false, false, "walk", ""},
         {warp, 100, false, false, "warper", "run"},
         {warp, 50, true, true, "walk", "walk"},
+        {warp, 50, false, true, "walk", ""},
         {Transition::OwnOfAnimation, 50, true, false, "warper", "run"},
     };
     run->SetTransitionModeBits(warp);
