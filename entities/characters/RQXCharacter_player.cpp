@@ -221,7 +221,9 @@ QXResult RQXCharacter::SetNextAnimationEx(QXAnimation* animation, std::uint32_t 
         if (animation->QueryStep() > lateStep)
             Enqueue(animation);
     } else if (((flags & Flags::AtOnce) != 0 && activeAnimation->HasFlag4()) ||
-               activeAnimation->QueryStep() == 0.0f) {
+               // What hasn't begun goes at once, too, unless the request says how it is left.
+               (activeAnimation->QueryStep() == 0.0f &&
+                (flags & (Flags::AfterActive | Flags::WarpModes)) == 0)) {
         if (animation == activeAnimation) {
             Enqueue(animation);
         } else {

@@ -99,9 +99,12 @@ TEST_F(CharacterPlayer, ChangesAsTheFlagsSay)
     } cases[] = {
         {Transition::AtOnce, 50, true, false, "run", ""},
         {Transition::AtOnce, 50, false, false, "walk", "run"},
+        {0, 0, true, false, "run", ""},
+        {Transition::AfterActive, 0, true, false, "walk", "run"},
         {Transition::AfterActive | warp, 50, true, false, "walk", "run"},
         {Transition::RestartWhenLate, 50, true, true, "walk", "walk"},
         {Transition::RestartWhenLate, 20, true, true, "walk", ""},
+        {warp, 0, true, false, "warper", "run"},
         {warp, 50, true, false, "warper", "run"},
         {warp, 50, false, false, "walk", ""},
         {warp, 100, false, false, "warper", "run"},
