@@ -78,7 +78,8 @@ public:
     virtual void SetMergeFactor(float /*factor*/) {}
     virtual bool IsMergedAnimation() const { return false; }
 
-    /// Keyed: a new keyed animation that blends this one with the other; null without a character.
+    /// Keyed: a new keyed animation that blends this one with the other, and plays as long as the longer of
+    /// them; null without a character.
     virtual QXAnimation* MakeMergedAnimation(QXAnimation* /*other*/, bool /*dynamic*/) { return nullptr; }
 
     /// Stores the step and moves nothing.

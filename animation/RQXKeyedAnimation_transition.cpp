@@ -174,7 +174,12 @@ QXAnimation* RQXKeyedAnimation::MakeMergedAnimation(QXAnimation* other, bool dyn
     character->JoinSameScenes(result);
     result->merged = true;
 
-    const float length = std::max(QueryLength(), other->QueryLength());
+    const bool otherLastsLonger =
+        other->QueryLength() * std::abs(QueryFrameRate()) > QueryLength() * std::abs(other->QueryFrameRate());
+    const QXAnimation& longer = otherLastsLonger ? *other : *this;
+    const float length = longer.QueryLength();
+    result->LockToFrameRate(longer.IsFrameRateLocked(), std::abs(longer.QueryFrameRate()));
+
     QXDependencyOptions copying = QXCopyDependencyOptions(QXDependencyMode::Copy);
     copying.masks[QXClassIds::Character] &= ~shareAnimations;
     const auto attachCopy = [&](QXObjectAnimation* animation) {

@@ -283,6 +283,15 @@ TEST_F(RQXKeyedAnimationTest, MergesWithAnother)
         EXPECT_TRUE(static_cast<QXObjectAnimation*>(object)->SamplePosition(5, position));
     }
 
+    // Who has more frames needn't last longer.
+    run->LockToFrameRate(true, 60);
+    for (const auto& [frameRate, length] : {std::pair(60.0f, 20.0f), std::pair(24.0f, 10.0f)}) {
+        walk->LockToFrameRate(true, frameRate);
+        const QXAnimation* const timed = walk->MakeMergedAnimation(run, false);
+        EXPECT_EQ(timed->QueryFrameRate(), frameRate);
+        EXPECT_EQ(timed->QueryLength(), length);
+    }
+
     walk->SetCharacter(nullptr);
     EXPECT_FALSE(walk->MakeMergedAnimation(run, false));
 }
