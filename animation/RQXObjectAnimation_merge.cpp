@@ -47,6 +47,12 @@ bool SampleScaleAxisOf(RQXObjectAnimation* source, float step, JxQuat& scaleAxis
     return source != nullptr && source->SampleScaleAxis(source->TimeAt(step), scaleAxis);
 }
 
+bool SampleMorphOf(RQXObjectAnimation* source, float step, int count, void* positions, int stride,
+                   JxPackedNormal* normals)
+{
+    return source != nullptr && source->SampleMorph(source->TimeAt(step), count, positions, stride, normals);
+}
+
 /// Takes what one source yields when the other yields nothing, else both. False when neither does.
 bool BlendRotations(bool hasA, const JxQuat& a, bool hasB, const JxQuat& b, float factor, JxQuat& out)
 {
@@ -161,16 +167,11 @@ bool RQXObjectAnimation::SampleMergedMorph(float time, int count, void* position
 {
     const int countA = sourceA != nullptr ? sourceA->QueryMorphVertexCount() : 0;
     const int countB = sourceB != nullptr ? sourceB->QueryMorphVertexCount() : 0;
-    if (countA == 0)
-        return countB != 0 && sourceB->SampleMorph(time, count, positions, stride, normals);
-    if (countA != countB)
-        return sourceA->SampleMorph(time, count, positions, stride, normals);
-
     const float step = StepOf(time);
-    const float timeA = sourceA->TimeAt(step);
-    const float timeB = sourceB->TimeAt(step);
-    if (!sourceA->SampleMorph(timeA, count, positions, stride, normals))
-        return sourceB->SampleMorph(timeB, count, positions, stride, normals);
+    if (countA != countB)
+        return SampleMorphOf(countA != 0 ? sourceA : sourceB, step, count, positions, stride, normals);
+    if (!SampleMorphOf(sourceA, step, count, positions, stride, normals))
+        return SampleMorphOf(sourceB, step, count, positions, stride, normals);
 
     count = std::min(count, countA);
     const JxScratchBuffer scratch(count * (sizeof(JxVec3) + sizeof(JxPackedNormal)));
@@ -180,8 +181,8 @@ bool RQXObjectAnimation::SampleMergedMorph(float time, int count, void* position
     JxCopyStrided(count, positionsB, sizeof(JxVec3), sizeof(JxVec3), positions, stride);
     if (normals != nullptr)
         std::copy_n(normals, count, normalsB);
-    if (!sourceB->SampleMorph(timeB, count, positionsB, sizeof(JxVec3),
-                              normals != nullptr ? normalsB : nullptr))
+    if (!SampleMorphOf(sourceB, step, count, positionsB, sizeof(JxVec3),
+                       normals != nullptr ? normalsB : nullptr))
         return true;
 
     const QXVertexArray<JxVec3> out(static_cast<JxVec3*>(positions), stride);
@@ -221,15 +222,16 @@ static void ScaleSamples(JxArray<QXNamedFloatSample>& samples, float factor)
 void RQXObjectAnimation::SampleMergedNamedFloats(float time, JxArray<QXNamedFloatSample>& samples,
                                                  bool withEnds)
 {
+    const float step = StepOf(time);
     samples.Clear();
     if (sourceA != nullptr)
-        sourceA->SampleNamedFloats(time, samples, withEnds);
+        sourceA->SampleNamedFloats(sourceA->TimeAt(step), samples, withEnds);
     ScaleSamples(samples, 1.0f - mergeFactor);
     if (sourceB == nullptr)
         return;
 
     JxArray<QXNamedFloatSample>& others = sourceB->namedSamples;
-    sourceB->SampleNamedFloats(time, others, withEnds);
+    sourceB->SampleNamedFloats(sourceB->TimeAt(step), others, withEnds);
     ScaleSamples(others, mergeFactor);
     for (const QXNamedFloatSample& other : others) {
         if (QXNamedFloatSample* const sample = FindSample(samples, other.entry->name)) {

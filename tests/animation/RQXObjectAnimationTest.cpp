@@ -294,7 +294,7 @@ TEST_F(RQXObjectAnimationTest, BlendsItsSourcesAtTheSamePartOfTheirLengths)
     a->InsertScaleKey(0, {2, 2, 2});
     AddMorph(*a, 10, &JxAxisY);
     AddMorph(*b, 20, nullptr);
-    AddNamedFloat(*a, "Smile", 1, 1);
+    AddNamedFloat(*a, "Smile", 1, 3);
     AddNamedFloat(*b, "Smile", 2, 2);
     AddNamedFloat(*b, "Frown", 4, 4);
     QXObjectAnimation* const merged = a->CreateMergedAnimation(b, false);
@@ -329,9 +329,9 @@ TEST_F(RQXObjectAnimationTest, BlendsItsSourcesAtTheSamePartOfTheirLengths)
     EXPECT_EQ(normals[1], JxPackedNormal::Encode(JxAxisY));
 
     JxArray<QXNamedFloatSample> floats;
-    merged->SampleNamedFloats(5, floats, false);
+    merged->SampleNamedFloats(20, floats, false);
     ASSERT_EQ(floats.Count(), 2);
-    EXPECT_EQ(floats[0].value, 1.5f);
+    EXPECT_EQ(floats[0].value, 0.5f * 2 + 0.5f * 2);
     EXPECT_EQ(floats[1].value, 2);
 
     // What is left of the sources goes on.
