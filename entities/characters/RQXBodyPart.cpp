@@ -145,7 +145,10 @@ QXResult RQXBodyPart::LoadState(QXChunk* chunk, QXSceneFile* file)
 
 void RQXBodyPart::FetchOwner(QXChunk& chunk)
 {
-    owner = QXCastObject<RQXCharacter>(chunk.FetchObject(GetContext()), QXClassIds::Character);
+    auto* const loaded = QXCastObject<RQXCharacter>(chunk.FetchObject(GetContext()), QXClassIds::Character);
+    if (owner != nullptr && owner != loaded)
+        owner->RemovePart(this);
+    owner = loaded;
 }
 
 /// A block of nine truth values and the nine angles.

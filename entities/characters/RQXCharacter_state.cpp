@@ -155,7 +155,9 @@ void RQXCharacter::LoadPartStates(QXChunk& chunk)
 {
     if (chunk.FetchCount() != parts.Count())
         return;
-    for (QXObject* part : parts) {
+    // A part whose state names another owner leaves the list.
+    const QXObjectPtrList listed = parts;
+    for (QXObject* part : listed) {
         if (const std::unique_ptr<QXChunk> state = chunk.FetchNestedChunk())
             part->LoadState(state.get(), nullptr);
     }

@@ -153,8 +153,12 @@ TEST_F(CharacterTest, RestoresThePartsWithItsOwnState)
     arm->SetLocation({1, 0, 0});
     const std::unique_ptr<QXChunk> state = QXSaveObjectState(character, WholeState);
     arm->SetLocation({7, 0, 0});
+    auto* const other = Create<RQXCharacter>(QXClassIds::Character);
+    other->AddPart(arm);
     EXPECT_EQ(character->LoadState(state.get(), nullptr), 0);
     EXPECT_EQ(arm->GetWorldTransform().GetRow(3).x, 1);
+    EXPECT_EQ(arm->GetOwnerCharacter(), character);
+    EXPECT_EQ(other->PartCount(), 0);
 
     // Cut off anywhere, the state still leaves a whole character.
     std::vector<std::uint8_t> bytes(state->SaveSerialized(nullptr));
