@@ -3,7 +3,6 @@
 #include "animation/RQXSkin.h"
 #include "entities/RQX3dEntity.h"
 #include "geometry/mesh/RQXMesh.h"
-#include "mathlib/JxProcessor.h"
 #include "mathlib/JxTimer.h"
 #include "mathlib/math/JxTransform.h"
 #include "render/QXShaderManager.h"
@@ -323,8 +322,7 @@ bool RQXSkin::DeformInSoftware(RQX3dEntity& entity, RQXMesh& mesh)
     const bool withNormals = HasNormals() && !IsPatchMesh(mesh);
     const QXVertexArray<JxVec3> positions =
         IsPatchMesh(mesh) ? mesh.GetDeformPositions() : mesh.GetPositionArray();
-    const bool isPlain = mesh.ClassId() == QXClassIds::Mesh;
-    if (isPlain && (JxProcessorFeatures() & JxProcessorFeature::SSE) != 0) {
+    if (mesh.ClassId() == QXClassIds::Mesh) {
         auto* const out = static_cast<QXMeshVertex*>(positions.data); // begins with its position
         if (influenceLimit == 1)
             DeformSingleInfluenceSSE(count, out, withNormals);
