@@ -1,5 +1,6 @@
 #include "readers/dds/DDSReader.h"
 
+#include "Sources/pictures/QXPicture.h"
 #include "mathlib/pictures/BlockCompression.h"
 #include "mathlib/pictures/JxPixelConverter.h"
 #include "readers/ReaderSupport.h"
@@ -129,13 +130,6 @@ JxImageDesc DescribePicture(JxPixelFormat format, std::int32_t width, std::int32
     return desc;
 }
 
-std::int64_t PictureBytes(const JxImageDesc& desc)
-{
-    const JxPixelFormat format = JxPixelFormatOfImage(desc);
-    return IsBlockCompressed(format) ? CompressedSize(format, desc.width, desc.height)
-                                     : std::int64_t{desc.bytesPerLine} * desc.height;
-}
-
 /// Describes the file's first picture. False for what isn't a surface of a known kind with all its data.
 bool ReadHeader(const FileBytes& file, JxImageDesc& picture)
 {
@@ -216,26 +210,13 @@ void ReadPlainPicture(const JxImageDesc& from, const JxImageDesc& argb)
     }
 }
 
-/// A picture with its memory.
-struct Surface
-{
-    Surface(JxPixelFormat format, std::int32_t width, std::int32_t height)
-        : desc(DescribePicture(format, width, height)), pixels(AllocatePixels(PictureBytes(desc)))
-    {
-        desc.image = pixels.get(); // null when there is no memory
-    }
-
-    JxImageDesc desc;
-    JxAlignedPtr<std::uint8_t> pixels;
-};
-
 /// Brings a file's picture into memory, as it is or as 32-bit ARGB.
 void LoadPicture(const JxImageDesc& stored, const JxImageDesc& to)
 {
     const JxPixelFormat format = JxPixelFormatOfImage(stored);
     const bool isSame = format == JxPixelFormatOfImage(to);
     if (isSame && IsBlockCompressed(format))
-        std::copy_n(stored.image, PictureBytes(stored), to.image);
+        std::copy_n(stored.image, QXPictureSize(stored.width, stored.height, format), to.image);
     else if (isSame)
         CopyLines(stored, to);
     else if (IsBlockCompressed(format))
@@ -249,12 +230,12 @@ bool SavePicture(const QXBitmapSettings& settings, JxPixelFormat format, std::ui
 {
     const JxPixelFormat given = JxPixelFormatOfImage(settings.desc);
     if (IsBlockCompressed(given) && given == format) {
-        std::copy_n(settings.data, PictureBytes(settings.desc), to);
+        std::copy_n(settings.data, QXPictureSize(settings.desc.width, settings.desc.height, given), to);
         return true;
     }
     if (IsBlockCompressed(given)) {
-        const Surface unpacked(JxPixelFormats::Argb8888, settings.desc.width, settings.desc.height);
-        if (unpacked.pixels == nullptr)
+        const QXPicture unpacked(settings.desc.width, settings.desc.height, JxPixelFormats::Argb8888);
+        if (unpacked.IsEmpty())
             return false;
         DecompressPicture(settings.data, given, unpacked.desc);
         QXBitmapSettings unpackedSettings;
@@ -281,12 +262,13 @@ void WriteHeader(const JxImageDesc& picture, std::int32_t formatNumber, std::uin
 {
     const auto put = [header](int offset, std::uint32_t value) { std::memcpy(header + offset, &value, 4); };
     const bool isCompressed = IsBlockCompressed(picture.format);
+    const std::int64_t size = QXPictureSize(picture.width, picture.height, picture.format);
     put(0, Magic);
     put(InfoSizeField, InfoSize);
     put(FlagsField, isCompressed ? CompressedFlags : PlainFlags);
     put(HeightField, picture.height);
     put(WidthField, picture.width);
-    put(PitchField, isCompressed ? static_cast<std::uint32_t>(PictureBytes(picture)) : picture.bytesPerLine);
+    put(PitchField, isCompressed ? static_cast<std::uint32_t>(size) : picture.bytesPerLine);
     put(PixelFormatSizeField, PixelFormatSize);
     put(CapsField, IsTexture);
     if (isCompressed) {
@@ -343,15 +325,15 @@ bool DDSReader::Decode(FileBytes&& file)
         return false;
     const JxPixelFormat wanted = LoadedFormat(JxPixelFormatOfImage(settings.desc));
     const bool isStoredSo = JxPixelFormatOfImage(stored) == wanted;
-    Surface picture(isStoredSo ? wanted : +JxPixelFormats::Argb8888, stored.width, stored.height);
-    if (picture.pixels == nullptr)
+    QXPicture picture(stored.width, stored.height, isStoredSo ? wanted : +JxPixelFormats::Argb8888);
+    if (picture.IsEmpty())
         return false;
     LoadPicture(stored, picture.desc);
     file.Release();
 
     if (!isStoredSo && wanted != JxPixelFormats::Argb8888) {
-        Surface converted(wanted, stored.width, stored.height);
-        if (converted.pixels == nullptr)
+        QXPicture converted(stored.width, stored.height, wanted);
+        if (converted.IsEmpty())
             return false;
         if (IsBlockCompressed(wanted))
             CompressPicture(picture.desc, wanted, converted.desc.image);
@@ -374,7 +356,7 @@ bool DDSReader::Encode(const QXBitmapSettings& settings, OutputBlock& file) cons
         PackedSize(given.width, given.height, 32) == 0)
         return false;
     const JxImageDesc picture = DescribePicture(format, given.width, given.height);
-    std::uint8_t* const start = file.Extend(HeaderSize + PictureBytes(picture));
+    std::uint8_t* const start = file.Extend(HeaderSize + QXPictureSize(given.width, given.height, format));
     if (start == nullptr || !SavePicture(settings, format, start + HeaderSize))
         return false;
     WriteHeader(picture, formatNumber, start);
