@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <stdexcept>
 
 ReaderPtr MakeReader(const std::string& extension)
 {
@@ -26,7 +27,9 @@ ReaderPtr MakeReader(const std::string& extension)
             return QXGetTiffReader(0);
         if (extension == "jpg")
             return QXGetJpgReader(0);
-        return QXGetPngReader(0);
+        if (extension == "png")
+            return QXGetPngReader(0);
+        throw std::logic_error("no reader for " + extension);
     };
     return ReaderPtr(static_cast<QXBitmapReader*>(make()));
 }
