@@ -286,8 +286,8 @@ void RQXMesh::DrawGroups(const DrawJob& job)
     if (!choosesTechniques) {
         if (batcher == nullptr)
             SetUpStages(job);
-        else if (!stageChannels.IsEmpty())
-            channelsBatch = batcher->FindChannelsBatch(*job.batches, FindChannelSetKey(), HasTangentSets());
+        else if (const ChannelSetKey key = FindChannelSetKey(); key.count != 0)
+            channelsBatch = batcher->FindChannelsBatch(*job.batches, key, HasTangentSets());
     }
 
     const bool isLit = !HasMeshFlag(Flags::Prelit);
@@ -332,8 +332,9 @@ ChannelSetKey RQXMesh::FindChannelSetKey() const
     ChannelSetKey key;
     for (const int index : stageChannels) {
         const QXMeshChannel& channel = channels[index];
-        key.channels[key.count++] = {channel.material != nullptr ? channel.material->GetId() : 0,
-                                     channel.sourceBlend << 4 | channel.destBlend};
+        if (channel.isTextureStage)
+            key.channels[key.count++] = {channel.material->GetId(),
+                                         channel.sourceBlend << 4 | channel.destBlend};
     }
     return key;
 }
@@ -349,6 +350,7 @@ void RQXMesh::DrawWireframeLayer(const DrawJob& job)
                               PrimitiveBatchKey::BlendFlags(QXBlendFactor::One, QXBlendFactor::Zero),
                           1);
     const NearerProjection nearer(job.target, WireframeFactor);
+    job.target.ResetTextureStages();
     layer->ApplyToContext(&job.view, true, 0);
     job.target.WriteRenderState(State::Lighting, 1);
     for (const std::unique_ptr<QXMaterialGroup>& group : groups)
@@ -376,12 +378,11 @@ void RQXMesh::DrawChannelPasses(const DrawJob& job)
         return;
     }
 
-    job.target.ResetTextureStages();
-    job.target.WriteTextureStageState(1, QXTextureStageState::StageBlend, 0);
     const NearerProjection nearer(job.target, NearerProjection::ForPasses);
     for (const QXMeshChannel& channel : channels) {
         if (!channel.IsPass())
             continue;
+        job.target.ResetTextureStages(); // which the effect of a layer below may have used
         const QXResolvedMaterial resolved = Resolve(job.view, channel);
         const auto draw = [&] { channel.Draw(job.target, *this); };
         if (resolved.shaderData != nullptr) {

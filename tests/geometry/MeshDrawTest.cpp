@@ -2,6 +2,7 @@
 #include "geometry/mesh/QXVertexCopyList.h"
 #include "geometry/mesh/RQXMesh.h"
 #include "geometry/mesh/ScopedBlendFog.h"
+#include "render/QXMaterialEffect.h"
 #include "render/rasterizer/QXRasterizerDriver.h"
 #include "render/scene/RenderBatcher.h"
 #include "tests/support/RenderEngineTest.h"
@@ -405,6 +406,30 @@ TEST_F(MeshDraw, ViewsAndEntitiesCanReplaceTheMaterials)
         EXPECT_TRUE(test.red < 0.0f || draws[1].material.diffuse.r == test.red);
         EXPECT_EQ(draws[1].State(State::AlphaBlend), test.blends);
     }
+}
+
+TEST_F(MeshDraw, OnlyMaterialsWithReflectionsShowThem)
+{
+    const auto createReflecting = [&] {
+        QXMaterial* const material = CreateTexturedMaterial();
+        material->SetTexture(1, material->GetTexture());
+        material->SetEffect(QXMaterialEffect::Combine2Textures);
+        return material;
+    };
+    RQXMesh& mesh = *CreateMesh(1);
+    mesh.SetMeshMaterial(createReflecting());
+    mesh.AddChannel(createReflecting(), true);
+    mesh.AddChannel(CreateTexturedMaterial(), true);
+    const std::vector<RecordedDraw>& draws = Draw(mesh);
+    ASSERT_EQ(draws.size(), 3u);
+    for (std::size_t i = 0; i < draws.size(); ++i)
+        EXPECT_EQ(draws[i].textures[1] != 0, i < 2) << i;
+
+    RecordingBatcher batcher;
+    view.batcher = &batcher;
+    mesh.Draw(&view, CreateEntity(), &batcher.group);
+    EXPECT_EQ(batcher.entries.size(), 3u);
+    EXPECT_TRUE(batcher.channelSets.empty());
 }
 
 TEST_F(MeshDraw, ShadersDrawWhatTheirMaterialsHave)
