@@ -246,8 +246,8 @@ void RQXMesh::DrawWithOverride(const DrawJob& job, const Override& override)
         return;
     if (override.with.material != nullptr) {
         job.target.WriteRenderState(State::Lighting, override.isLit);
-        override.with.material->ApplyToContext(&job.view, override.isLit, 0);
         job.target.WriteTextureStageState(1, QXTextureStageState::StageBlend, 0);
+        override.with.material->ApplyToContext(&job.view, override.isLit, 0);
     }
     draw();
 }
