@@ -76,8 +76,11 @@ void RQXMesh::UpdateRenderSetup(QXRenderContext& view, QXRasterizerContext& targ
     if (!IsRenderSetupCurrent(view, target))
         FindRenderSetup(view, target);
     for (const int index : stageChannels) {
-        if (std::exchange(channels[index].isBufferCurrent, true))
+        QXMeshChannel& channel = channels[index];
+        if (channel.isBufferCurrent)
             continue;
+        // One that lends its coordinates to an effect may have buffers of its own, which are filled later.
+        channel.isBufferCurrent = !channel.IsPass();
         RefillBuffers();
     }
 }

@@ -424,6 +424,11 @@ TEST_F(MeshDraw, OnlyMaterialsWithReflectionsShowThem)
     ASSERT_EQ(draws.size(), 3u);
     for (std::size_t i = 0; i < draws.size(); ++i)
         EXPECT_EQ(draws[i].textures[1] != 0, i < 2) << i;
+    // The reflection borrows the coordinates of the first layer.
+    mesh.SetVertexUV(1, 0.25f, 0.5f, 0);
+    Draw(mesh);
+    EXPECT_EQ(draws[0].vertices[1].coordinates[1], (JxVec2{0.25f, 0.5f}));
+    EXPECT_EQ(draws[1].vertices[1].coordinates[0], (JxVec2{0.25f, 0.5f}));
 
     RecordingBatcher batcher;
     view.batcher = &batcher;
