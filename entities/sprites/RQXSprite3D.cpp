@@ -304,9 +304,8 @@ void RQXSprite3D::DrawShape(QXRenderContext& renderContext, QXRasterizerContext&
     if (resolved.material == nullptr)
         return;
     const QXMaterial& shown = *resolved.material;
+    rasterizer.WriteTextureStageState(1, QXTextureStageState::StageBlend, 0);
     resolved.material->ApplyToContext(&renderContext, false, 0);
-    if (shown.GetEffect() == QXMaterialEffect::None)
-        rasterizer.WriteTextureStageState(1, QXTextureStageState::StageBlend, 0);
     rasterizer.WriteRenderState(QXRenderStateId::Lighting, 0);
     rasterizer.WriteRenderState(QXRenderStateId::TextureWrap0, 0);
 
@@ -330,6 +329,8 @@ void RQXSprite3D::DrawShape(QXRenderContext& renderContext, QXRasterizerContext&
     const auto draw = [&] { rasterizer.DrawPrimitive(QXPrimitiveType::TriangleFan, nullptr, 0, data); };
     if (!QXDrawWithShader(&renderContext, resolved, this, draw))
         draw();
+    if (shown.GetEffect() != QXMaterialEffect::None)
+        rasterizer.ResetTextureStages(); // of which effects use several
 }
 
 BatchQuad RQXSprite3D::DescribeQuad(const QXMaterial& shown) const

@@ -226,6 +226,8 @@ void RQXMesh::AssignChannels(QXRenderContext& view, QXRasterizerContext& target,
         if (!isDrawn || wasStage != channel.isTextureStage)
             channel.isBufferCurrent = false;
     }
+    if (mayUseStages)
+        target.ResetTextureStages(); // which the next thing that is drawn may leave as they are
     hasChannelPasses = lastPass != nullptr;
     if (lastPass != nullptr)
         lastPass->isLastPass = true;

@@ -467,6 +467,9 @@ TEST_F(MeshDraw, BatchesGetEverythingAndDrawNothingYet)
     entity->ChangeRenderFlags(QX3dRenderFlags::FrustumTested, 0);
     EXPECT_TRUE(entity->Draw(&view, 0));
     EXPECT_TRUE(RasterizerRecorder::Instance().draws.empty());
+    const QXStateCache::Entry& blend =
+        *view.rasterizerContext->GetStateCache().StageState(1, QXTextureStageState::StageBlend);
+    EXPECT_EQ(blend.GetValue(), 0u) << "the next thing that is drawn would show the light map";
 
     using KeyFlags = PrimitiveBatchKey::Flags;
     ASSERT_EQ(batcher.entries.size(), 3u);
