@@ -17,6 +17,9 @@ bool RQXMaterial::ApplyToContext(QXRenderContext* renderContext, bool lighting, 
     if (lighting) {
         target->ApplyMaterial(&colors);
         target->WriteRenderState(QXRenderStateId::Specular, Shines());
+    } else if (stageNumber == 0) {
+        // The vertices may bring their highlights along.
+        target->WriteRenderState(QXRenderStateId::Specular, 1);
     }
     target->WriteRenderState(QXRenderStateId::CullMode,
                              IsTwoSided() ? QXCullMode::None : QXCullMode::CounterClockwise);

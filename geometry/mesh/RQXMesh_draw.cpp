@@ -255,11 +255,8 @@ void RQXMesh::DrawWithOverride(const DrawJob& job, const Override& override)
 /// The states that all materials of the mesh share, and the channels that are drawn with them.
 void RQXMesh::SetUpStages(const DrawJob& job) const
 {
-    const bool isPrelit = HasMeshFlag(Flags::Prelit);
     job.target.WriteRenderState(State::Clipping, job.clips);
-    job.target.WriteRenderState(State::Lighting, !isPrelit);
-    if (isPrelit)
-        job.target.WriteRenderState(State::Specular, 1);
+    job.target.WriteRenderState(State::Lighting, !HasMeshFlag(Flags::Prelit));
     job.target.WriteRenderState(State::TextureWrap0, GetUVLooping());
 
     const int tangentSets = HasTangentSets() ? 2 : 0;

@@ -275,4 +275,11 @@ TEST_F(TextureVideoTest, MaterialsHandTheirStatesToTheRasterizer)
     EXPECT_EQ(states.StageState(0, QXTextureStageState::TextureBlend)->GetValue(),
               +QXTextureBlendMode::Modulate);
     EXPECT_EQ(TextureVideoTest::State(State::AlphaFunction), 8u);
+
+    // Without lighting the highlights come from the vertices.
+    material->SetPower(0.0f);
+    for (const bool isLit : {true, false}) {
+        material->ApplyToContext(view.get(), isLit, 0);
+        EXPECT_EQ(TextureVideoTest::State(State::Specular), isLit ? 0u : 1u);
+    }
 }
