@@ -160,12 +160,13 @@ bool QXRasterizerContext::WriteTextureStageState(std::uint32_t stage, std::uint3
     if (!states.Write(states.StageState(stage, state), value))
         return true;
     // Each of these says how the stage combines with the one before, and takes back what another one said.
-    constexpr std::uint32_t rivals[] = {QXTextureStageState::StageBlend, QXTextureStageState::TextureBlend,
-                                        QXTextureStageState::ColorOperation};
-    if (std::ranges::find(rivals, state) != std::end(rivals)) {
-        for (const std::uint32_t rival : rivals) {
-            if (rival != state)
-                states.StageState(stage, rival)->Forget();
+    using Stage = QXTextureStageState;
+    if (state == Stage::StageBlend || state == Stage::TextureBlend || state == Stage::ColorOperation) {
+        for (const std::uint32_t other :
+             {Stage::StageBlend, Stage::TextureBlend, Stage::ColorOperation, Stage::ColorArgument1,
+              Stage::ColorArgument2, Stage::AlphaOperation, Stage::AlphaArgument1, Stage::AlphaArgument2}) {
+            if (other != state)
+                states.StageState(stage, other)->Forget();
         }
     }
     highestStage = std::max(highestStage, static_cast<int>(stage));

@@ -74,8 +74,8 @@ struct QXRenderStateId
     };
 };
 
-/// How a stage combines with the one before is said by ColorOperation, TextureBlend or StageBlend: what was
-/// written last holds.
+/// How a stage combines with the one before is said by ColorOperation with the five states behind it, by
+/// TextureBlend or by StageBlend: what was written last holds.
 struct QXTextureStageState
 {
     enum : std::uint32_t

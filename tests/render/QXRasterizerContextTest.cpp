@@ -78,7 +78,9 @@ TEST_F(QXRasterizerContextTest, StatesThatSayTheSameOfAStageTakeEachOtherBack)
     EXPECT_FALSE(context.WriteTextureStageState(1, Stage::StageBlend, 0));
     EXPECT_TRUE(context.WriteTextureStageState(1, Stage::StageBlend, 0));
     EXPECT_FALSE(context.WriteTextureStageState(1, Stage::ColorOperation, 4));
+    EXPECT_FALSE(context.WriteTextureStageState(1, Stage::AlphaOperation, 4));
     EXPECT_FALSE(context.WriteTextureStageState(1, Stage::StageBlend, 0));
+    EXPECT_FALSE(context.WriteTextureStageState(1, Stage::AlphaOperation, 4));
 }
 
 TEST_F(QXRasterizerContextTest, UnknownStatesAnswerTheirDefault)
