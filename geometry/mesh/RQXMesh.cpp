@@ -222,6 +222,8 @@ void RQXMesh::InvalidateRenderData()
 
 void RQXMesh::SetMeshFlags(std::uint32_t flags)
 {
+    if ((flags & Flags::BoundsValid) == 0)
+        ForgetBounds();
     // What is up to date only the mesh knows. Callers can ask for it anew, but not say that it is there.
     constexpr std::uint32_t current = Flags::BoundsValid | Flags::GroupsBuilt | Flags::FaceNormalsValid;
     constexpr std::uint32_t changes = Flags::UVsChanged | Flags::NormalsChanged | Flags::ColorsChanged |

@@ -1,3 +1,5 @@
+#include "Sources/files/QXChunk.h"
+#include "Sources/objects/QXObjectState.h"
 #include "geometry/mesh/RQXMesh.h"
 #include "tests/mathlib/RandomMath.h"
 #include "tests/support/RenderEngineTest.h"
@@ -52,6 +54,12 @@ TEST_F(Entity3dBoxes, EncloseTheSubtree)
     middle->ForceBox(&UnitBox, true);
     EXPECT_EQ(top->GetSubtreeBox(false).min, (JxVec3{-1.0f, -1.0f, -1.0f}));
     top->SetLocation({100.0f, 0.0f, 0.0f});
+    EXPECT_EQ(top->GetSubtreeBox(true).max, (JxVec3{11.0f, 12.0f, 3.0f}));
+    QXMesh* const mesh = leaf->GetActiveMesh();
+    const std::unique_ptr<QXChunk> state = QXSaveObjectState(mesh, ~0u);
+    mesh->TranslateVertices({50.0f, 0.0f, 0.0f});
+    EXPECT_EQ(top->GetSubtreeBox(true).max, (JxVec3{61.0f, 12.0f, 3.0f}));
+    QXLoadObjectState(mesh, state.get());
     EXPECT_EQ(top->GetSubtreeBox(true).max, (JxVec3{11.0f, 12.0f, 3.0f}));
     leaf->AttachToParent(nullptr);
     EXPECT_EQ(top->GetSubtreeBox(true).max, (JxVec3{1.0f, 1.0f, 1.0f}));
