@@ -109,7 +109,7 @@ void RQXMesh::ApplyBlendShapes(const RQX3dEntity& entity, const QXRenderContext*
         isSkinned = false;
     }
 
-    const bool movesTangents = HasMeshFlag(QXMeshFlags::KeepsTangents) && skin == nullptr;
+    const bool movesTangents = !tangents.IsEmpty() && skin == nullptr;
     if (movesTangents && (tangentDeltas.Count() != blendShapes.targets.Count() ||
                           baseTangents.Count() != blendShapes.baseVertices.Count()))
         BuildBlendShapeTangents();
