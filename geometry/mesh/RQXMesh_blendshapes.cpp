@@ -194,13 +194,10 @@ void RQXMesh::ApplyBlendShapeFactors(QXSkin* skin, bool isSkinned, bool withTang
     meshFlags &= ~QXMeshFlags::FaceNormalsValid;
     if (!withTangents && HasMeshFlag(QXMeshFlags::KeepsTangents))
         BuildTangentFrames();
-    // The bounds hold every shape: nobody has to hear of this one.
-    const std::uint32_t boundsValid = meshFlags & QXMeshFlags::BoundsValid;
-    meshFlags &= ~QXMeshFlags::BoundsValid;
+    // The bounds hold every shape and stay.
     ForgetPose();
-    RefreshPositions();
+    meshFlags |= QXMeshFlags::PositionsChanged;
     NormalsChanged();
-    SwitchMeshFlag(QXMeshFlags::BoundsValid, boundsValid != 0);
 }
 
 // Following who moves the mesh. A skin has the last word about where vertices are, and knows them at rest:
