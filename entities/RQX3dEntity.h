@@ -27,7 +27,7 @@ struct QX3dEntityFlags
         CameraTarget = 0x200,   ///< is the target of a camera
         BlendHint = 0x400,      ///< keyed animations leave the entity alone
         KeepsPreviousTransform = 0x1000,
-        KeepsViewRectangle = 0x2000, ///< cameras: attaching one leaves the view rectangle alone
+        KeepsViewRectangle = 0x2000, ///< cameras: the view becomes the whole window, whatever their aspect
         SkinUsesBindMatrix = 0x8000,
         HasOwningPlace = 0x10000, ///< in files
         HasParent = 0x20000,      ///< in files

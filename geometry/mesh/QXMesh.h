@@ -20,8 +20,8 @@ using QXMeshDrawCallback = QXMeshDrawCallbacks::Callback;
 /// numbers, each with a material of its own.
 ///
 /// Indexes count from 0. Setters ignore an index that doesn't exist; getters answer a neutral value then and
-/// leave outputs as they were. Faces may be set before the vertices that they name. Materials and shader data
-/// are borrowed.
+/// leave outputs as they were. Faces may name missing vertices only while there are none at all. Materials
+/// and shader data are borrowed.
 class QXMesh : public QXBeObject
 {
 public:
