@@ -167,7 +167,8 @@ public:
     int FindNamedLODGlobal(const char* suffix, int digitCount);
     int ReadChannelSettings(const char* filePath);
     int RemoveSingleKeyControllers(QXAnimation* animation);
-    /// The threshold is a length in the unit before RescaleScene; turns and scales may change less.
+    /// The threshold is a length in the world, in the unit before RescaleScene; turns and scales may change
+    /// less.
     int ReduceKeys(QXAnimation* animation, float threshold);
     int ReduceBlendShapeKeys(QXAnimation* animation, float threshold);
     int SplitMeshesByMultilayerMaterial();

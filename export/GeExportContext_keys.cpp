@@ -5,6 +5,7 @@
 #include "animation/controllers/QXAnimController.h"
 #include "animation/controllers/QXAnimControllerSet.h"
 #include "animation/controllers/QXMorphController.h"
+#include "entities/RQX3dEntity.h"
 #include "export/GeExportContext.h"
 
 #include <algorithm>
@@ -217,6 +218,31 @@ bool BorrowsKeys(const QXObjectAnimation& animation)
     return owner && owner != &animation;
 }
 
+/// Factors that mirror are negative.
+float Largest(const JxVec3& factors)
+{
+    return std::max({std::abs(factors.x), std::abs(factors.y), std::abs(factors.z)});
+}
+
+/// How long a length of 1 in the entity's position keys is in the world, at least 1.
+float StretchOfPositions(const QXObjectAnimation& animation)
+{
+    const RQX3dEntity* entity = animation.FetchEntity();
+    JxVec3 scale;
+    if (entity && entity->GetParentEntity())
+        entity->GetParentEntity()->GetScaling(scale, false);
+    return std::max(1.0f, Largest(scale));
+}
+
+/// The largest factor among the keys, at most 1.
+float SizeOfScales(QXAnimController* scales)
+{
+    float size = 0.0f;
+    for (int i = 0; scales && i < scales->GetKeyCount(); ++i)
+        size = std::max(size, Largest(static_cast<QXVectorKey*>(scales->FetchKey(i))->value));
+    return std::min(size, 1.0f);
+}
+
 } // namespace
 
 int GeExportContext::RemoveSingleKeyControllers(QXAnimation* animation)
@@ -257,12 +283,12 @@ int GeExportContext::ReduceKeys(QXAnimation* animation, float threshold)
                 removed += KeyReduction(*controller, tolerance).Run();
         };
         // Morph keys all stay: they hold whole meshes, which can't be told from one sample.
-        reduce(one.FetchPositionController(), threshold * lengthUnit);
+        reduce(one.FetchPositionController(), threshold * lengthUnit / StretchOfPositions(one));
         // What is little for a place would wipe out nearly every turn.
-        constexpr float MostForTurns = 0.01f;
-        for (QXAnimController* controller :
-             {one.FetchRotationController(), one.FetchScaleAxisController(), one.FetchScaleController()})
-            reduce(controller, std::min(threshold, MostForTurns));
+        const float forTurns = std::min(threshold, 0.01f);
+        reduce(one.FetchRotationController(), forTurns);
+        reduce(one.FetchScaleAxisController(), forTurns);
+        reduce(one.FetchScaleController(), forTurns * SizeOfScales(one.FetchScaleController()));
     });
     return removed;
 }

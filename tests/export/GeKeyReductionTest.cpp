@@ -126,6 +126,22 @@ TEST_F(GeKeyReduction, ThresholdsForPlacesLeaveTurnsAndOtherUnitsAlone)
     EXPECT_EQ(TimesOf(*position), (std::vector<float>{0, 1}));
 }
 
+TEST_F(GeKeyReduction, ScaledThingsMoveOn)
+{
+    RQX3dEntity* cupboard = scene->CreateEntity("cupboard", 2);
+    cupboard->SetScaling({100, 100, 100});
+    entity->AttachToParent(cupboard, false);
+    QXAnimController* drawer = Fill<QXVectorKey>(QXControllerType::LinearPosition,
+                                                 {{0, {0, 0, 0}}, {1, {0.9f, 0, 0}}, {2, {0.901f, 0, 0}}});
+    QXAnimController* heart =
+        Fill<QXVectorKey>(QXControllerType::LinearScale, {{0, {-0.01f, -0.01f, -0.01f}},
+                                                          {1, {-0.014f, -0.014f, -0.014f}},
+                                                          {2, {-0.01401f, -0.01401f, -0.01401f}}});
+    scene->ReduceKeys(animation, 1);
+    EXPECT_EQ(TimesOf(*drawer), (std::vector<float>{0, 1}));
+    EXPECT_EQ(TimesOf(*heart), (std::vector<float>{0, 1}));
+}
+
 TEST_F(GeKeyReduction, CurvesStayCloseToWhatTheyWere)
 {
     QXObjectAnimation* other = scene->CreateObjectAnimation(scene->CreateEntity("other", 2), "other", 2);
