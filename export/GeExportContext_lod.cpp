@@ -96,7 +96,7 @@ GeExportContext::FormJoiner::Name::Name(const char* text) : whole(text)
         whole.resize(end + Mesh.size());
     }
     base = whole;
-    const std::size_t place = base.find(Mesh);
+    const std::size_t place = base.rfind(Mesh);
     if (place != std::string::npos)
         base.erase(place, Mesh.size());
 }
@@ -120,16 +120,18 @@ void GeExportContext::FormJoiner::ListForms()
         form.names.front().namesakes = namesakes[JxStringRef(form.mesh->GetName()).CStr()];
 }
 
-/// Whether the first occurrence of the suffix in the name is followed by a number above 0. Only so many
-/// characters count as the number.
+/// Whether the name has the suffix somewhere with a number above 0 behind it. Only so many characters count
+/// as the number.
 bool GeExportContext::FormJoiner::IsMarkedSimpler(std::string_view name) const
 {
-    const std::size_t place = name.find(suffix);
     const auto digits = static_cast<std::size_t>(digitCount);
-    if (place == std::string_view::npos || place + digits >= name.size() ||
-        place + suffix.size() >= name.size())
-        return false;
-    return std::atoi(std::string(name.substr(place + suffix.size(), digits)).c_str()) > 0;
+    for (std::size_t place = name.find(suffix);
+         place != std::string_view::npos && place + digits < name.size();
+         place = name.find(suffix, place + 1)) {
+        if (std::atoi(std::string(name.substr(place + suffix.size(), digits)).c_str()) > 0)
+            return true;
+    }
+    return false;
 }
 
 void GeExportContext::FormJoiner::FindSimplerForms()

@@ -59,7 +59,9 @@ TEST_F(GeLevelOfDetail, SimplerMeshesJoinTheFullOneByTheirNames)
     RQX3dEntity* copy = scene->Create3dObject("TreeCopy", 50);
     copy->SelectMesh(tree->GetActiveMesh());
     RQX3dEntity* other = Show("Tree_LOD0");
-    EXPECT_EQ(scene->FindNamedLODGlobal("LOD", 1), 1);
+    const RQX3dEntity* wreck = Show("EXPLODED_Mesh_01");
+    Show("EXPLODED_Mesh_01_LOD1");
+    EXPECT_EQ(scene->FindNamedLODGlobal("LOD", 1), 2);
 
     for (RQX3dEntity* entity : {tree, copy}) {
         ASSERT_EQ(entity->MeshCount(), 2);
@@ -71,6 +73,7 @@ TEST_F(GeLevelOfDetail, SimplerMeshesJoinTheFullOneByTheirNames)
         EXPECT_FLOAT_EQ(options->screenMag, 0.4f);
     }
     EXPECT_EQ(other->MeshCount(), 1);
+    EXPECT_EQ(wreck->MeshCount(), 2);
     EXPECT_EQ(scene->FindEntity(1), nullptr);
     EXPECT_EQ(context->FindObjectByName("Tree_LOD1", QXClassIds::Object3d), nullptr);
     EXPECT_EQ(context->FindObjectByName("Tree_LOD1", QXClassIds::ObjectAnimation), nullptr);
