@@ -8,8 +8,6 @@
 #include "geometry/mesh/QXMesh.h"
 #include "render/rasterizer/QXRenderStates.h"
 
-#include <algorithm>
-
 namespace {
 
 enum Word : int
@@ -87,10 +85,12 @@ int GeExportContext::ReadChannelSettings(const char* filePath)
         if (log)
             log->Printf(format, arguments...);
     };
-    const auto findByName = [this](const auto& map, JxStringRef name) {
-        const auto* entry =
-            std::ranges::find_if(map, [&](const auto& candidate) { return HasName(*candidate.value, name); });
-        return entry != map.end() ? entry->value : nullptr;
+    const auto findMesh = [this](JxStringRef name) -> QXMesh* {
+        for (const auto& entry : meshes) {
+            if (HasName(*entry.value, name))
+                return entry.value;
+        }
+        return nullptr;
     };
     JxFile file;
     if (!file.Open(filePath, JxFileMode::ReadText)) {
@@ -113,17 +113,24 @@ int GeExportContext::ReadChannelSettings(const char* filePath)
         }
         const char* meshName = words[MeshName].CStr();
         const char* materialName = words[MaterialName].CStr();
-        QXMesh* mesh = findByName(meshes, meshName);
+        QXMesh* mesh = findMesh(meshName);
         if (!mesh) {
             report("Unable to find mesh named: %s\n", meshName);
             continue;
         }
-        QXMaterial* material = findByName(materials, materialName);
-        if (!material) {
+        // Other meshes may have another material of that name.
+        bool isKnown = false;
+        int channel = -1;
+        for (const auto& entry : materials) {
+            if (channel < 0 && HasName(*entry.value, materialName)) {
+                isKnown = true;
+                channel = mesh->FindChannelOfMaterial(entry.value);
+            }
+        }
+        if (!isKnown) {
             report("Unable to find material named: %s\n", materialName);
             continue;
         }
-        const int channel = mesh->FindChannelOfMaterial(material);
         if (channel < 0) {
             report("Material named %s is not assigned to a channel of mesh named %s\n", materialName,
                    meshName);

@@ -11,6 +11,7 @@ TEST_F(EngineTest, ChannelSettingsReachTheNamedChannels)
     MakeContext();
     GeExportContext scene(context, true);
     const GeMaterialDesc description;
+    scene.CreateMaterial(&description, "Old wood", 3); // of another mesh
     QXMaterial* material = scene.CreateMaterial(&description, "Old wood", 1);
     scene.CreateMaterial(&description, "Stone", 2);
     QXMesh* mesh = scene.CreateMesh(nullptr, "Box_Mesh", 1, false);
