@@ -63,10 +63,11 @@ constexpr double MeasureTolerance = 128.0 * Tolerance;
 
 Mark MarkOf(const QXTexture& texture)
 {
-    // One pixel of each row.
     std::size_t number = 0;
-    for (int row = 0; row < texture.ImageHeight(); ++row)
-        number = 31 * number + texture.PixelAt(row % texture.ImageWidth(), row, 0);
+    for (int row = 0; row < texture.ImageHeight(); ++row) {
+        for (int column = 0; column < texture.ImageWidth(); ++column)
+            number = 31 * number + texture.PixelAt(column, row, 0);
+    }
     return {number};
 }
 
