@@ -25,10 +25,13 @@ QXMesh* RQX3dEntity::SelectMesh(QXMesh* mesh, bool addToList)
         ForceBox(nullptr, false);
     if (skin != nullptr)
         KeepPositionsOutOfFiles(false);
-    // Forms of one face share their shapes, and it keeps its expression.
+    // Forms of one face share their shapes, and it keeps its expression. Several shapes may have one name.
     JxArray<float> weights;
-    for (int i = 0; mesh != nullptr && i < mesh->GetBlendShapeCount(); ++i)
-        weights.PushBack(GetShapeWeightByName(mesh->GetBlendShapeName(i).CStr()));
+    for (int i = 0; mesh != nullptr && i < mesh->GetBlendShapeCount(); ++i) {
+        const JxString& name = mesh->GetBlendShapeName(i);
+        const bool hasSameIndex = activeMesh != nullptr && activeMesh->GetBlendShapeName(i) == name;
+        weights.PushBack(hasSameIndex ? GetShapeWeight(i) : GetShapeWeightByName(name.CStr()));
+    }
     shapeWeights = std::move(weights);
 
     QXMesh* const previous = activeMesh;
@@ -102,11 +105,8 @@ void RQX3dEntity::UnshareMeshes()
             return;
         copy->CompleteCopy(static_cast<const RQXMesh&>(*mesh));
         JoinSameScenes(copy);
-        if (mesh == activeMesh) {
-            JxArray<float> weights = shapeWeights; // several shapes may have one name
+        if (mesh == activeMesh)
             SelectMesh(copy, false);
-            shapeWeights = std::move(weights);
-        }
         std::replace(meshes.begin(), meshes.end(), mesh, static_cast<QXObject*>(copy));
     });
 }

@@ -228,18 +228,12 @@ void ReplaceMaterial(QXMaterial& kept, QXMaterial& duplicate, QXObject& user)
 
 void ReplaceMesh(QXMesh& kept, QXMesh& duplicate, RQX3dEntity& entity)
 {
-    const bool isActive = entity.GetActiveMesh() == &duplicate;
-    JxArray<float> weights;
-    for (int i = 0; isActive && i < duplicate.GetBlendShapeCount(); ++i)
-        weights.PushBack(entity.GetShapeWeight(i));
-    entity.DetachMesh(&duplicate);
-    if (!isActive) {
+    // The entity takes its expression from one to the other, so the duplicate goes last.
+    if (entity.GetActiveMesh() == &duplicate)
+        entity.SelectMesh(&kept);
+    else
         entity.AttachMesh(&kept);
-        return;
-    }
-    entity.SelectMesh(&kept);
-    for (int i = 0; i < weights.Count(); ++i)
-        entity.SetShapeWeight(i, weights[i]);
+    entity.DetachMesh(&duplicate);
 }
 
 /// Whether something moves the vertices of the entity's meshes.

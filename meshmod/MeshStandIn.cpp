@@ -33,17 +33,6 @@ QXMesh* MeshStandIn::MakeCopy(QXMesh& mesh, const char* appendedText)
     return copy;
 }
 
-/// Both meshes may have the same shapes; then the entity keeps its expression.
-static void ChangeMesh(RQX3dEntity& entity, QXMesh* mesh, bool listed)
-{
-    const JxArray<float> weights = entity.GetShapeWeights();
-    entity.SelectMesh(mesh, listed);
-    if (weights.Count() != entity.GetShapeWeights().Count())
-        return;
-    for (int i = 0; i < weights.Count(); ++i)
-        entity.SetShapeWeight(i, weights[i]);
-}
-
 void MeshStandIn::Show(bool listed)
 {
     QXMesh* copy = GetCopy();
@@ -51,7 +40,7 @@ void MeshStandIn::Show(bool listed)
         return;
     ShowOriginals(); // of the target before
     WriteObject(behavior.FetchLocalParam(originalLocal), target->GetActiveMesh());
-    ChangeMesh(*target, copy, listed);
+    target->SelectMesh(copy, listed);
 }
 
 void MeshStandIn::End()
@@ -99,7 +88,7 @@ void MeshStandIn::BeforeSave()
 void MeshStandIn::AfterSave()
 {
     if (QXMesh* copy = GetCopy(); copy != nullptr && target != nullptr)
-        ChangeMesh(*target, copy, false);
+        target->SelectMesh(copy, false);
 }
 
 /// The behaviour has the parameters of its source.
@@ -113,7 +102,7 @@ void MeshStandIn::AfterCopy()
         End();
     // What the source shows ends with it.
     else if (IsShown() && !IsTargetOfSource())
-        ChangeMesh(*target, FindOriginal(*target), true);
+        target->SelectMesh(FindOriginal(*target), true);
     Reset();
 }
 
@@ -169,5 +158,5 @@ QXMesh* MeshStandIn::FindOriginal(const RQX3dEntity& entity) const
 void MeshStandIn::ShowOriginals()
 {
     for (RQX3dEntity* entity : ListShowing())
-        ChangeMesh(*entity, FindOriginal(*entity), true);
+        entity->SelectMesh(FindOriginal(*entity), true);
 }

@@ -145,10 +145,11 @@ TEST_F(MeshMorphersTest, WhoeverShowsTheWorkingMeshGetsItsOwnBack)
     QXMesh* own = AddMesh("own", {{}});
     QXBlendShapeData shapes;
     shapes.names.PushBack("smile");
+    shapes.names.PushBack("smile");
     own->SetBlendShapes(shapes);
     entity->SelectMesh(nullptr);
     entity->SelectMesh(own);
-    entity->SetShapeWeight(0, 0.5f);
+    entity->SetShapeWeight(1, 0.5f);
     auto* second = Create<RQX3dEntity>(QXClassIds::Object3d, "second");
     auto* other = Create<QXMesh>(QXClassIds::Mesh, "other");
     second->SelectMesh(other);
@@ -160,11 +161,11 @@ TEST_F(MeshMorphersTest, WhoeverShowsTheWorkingMeshGetsItsOwnBack)
     Aim(morpher, target, "Entity");
     Run(morpher);
     EXPECT_NE(entity->GetActiveMesh(), own);
-    EXPECT_EQ(entity->GetShapeWeight(0), 0.5f);
+    EXPECT_EQ(entity->GetShapeWeight(1), 0.5f);
     target->ParseValueText("second");
     Run(morpher);
     EXPECT_EQ(entity->GetActiveMesh(), own);
-    EXPECT_EQ(entity->GetShapeWeight(0), 0.5f);
+    EXPECT_EQ(entity->GetShapeWeight(1), 0.5f);
 
     auto* third = static_cast<RQX3dEntity*>(context->CopyObject(second));
     EXPECT_NE(third->GetActiveMesh(), other);
