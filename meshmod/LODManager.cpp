@@ -18,7 +18,6 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <utility>
 
 /// Where a value stands between two limits, from 0 to 1. When they are no range, it is 0 or 1: the value lies
 /// below or above their middle.
@@ -53,6 +52,12 @@ std::uint32_t LODManager::EventMask() const
     return QXManagerEvent::ObjectsToBeDeleted | QXManagerEvent::EndFrame | QXManagerEvent::PostClearAll |
            QXManagerEvent::QXInit | QXManagerEvent::QXEnd | QXManagerEvent::OnResume |
            QXManagerEvent::OnPause | QXManagerEvent::EventBit17 | QXManagerEvent::PreRender;
+}
+
+QXResult LODManager::PostClearAll()
+{
+    EndFrame(); // new objects will get the old ids
+    return RegisterAttribute();
 }
 
 QXResult LODManager::RegisterAttribute()
@@ -152,6 +157,7 @@ QXResult LODManager::OnResume()
 
 QXResult LODManager::EndFrame()
 {
+    EndFades(0); // a callback may have broken off the drawing
     EndBlending();
     return QXResults::Ok;
 }
@@ -281,9 +287,8 @@ void LODManager::ChooseDetail(RQX3dEntity* entity, float level, float alpha, con
     if (fades) {
         constexpr float Invisible = 0.001f;
         DrawAlone(*entity);
-        fadedMesh = mesh->GetId();
+        fadesUnderWay.push_back({entity->GetId(), mesh->GetId(), entity->GetShapeWeights(), {}, {}});
         if (alpha <= Invisible) {
-            hiddenWeights = entity->GetShapeWeights();
             entity->SelectMesh(nullptr, false);
             return;
         }
@@ -292,7 +297,7 @@ void LODManager::ChooseDetail(RQX3dEntity* entity, float level, float alpha, con
         ChooseLevel(*mesh, level, options);
     // Last, since it changes the vertices of this level.
     if (fades)
-        Fade(*mesh, alpha);
+        Fade(*mesh, alpha, fadesUnderWay.back());
 }
 
 void LODManager::ChooseLevel(QXMesh& mesh, float level, const LODOptions& options) const
@@ -338,19 +343,18 @@ void LODManager::SelectMeshByFaces(RQX3dEntity& entity, float level)
         entity.SelectMesh(best, false);
 }
 
-void LODManager::Fade(QXMesh& mesh, float alpha)
+void LODManager::Fade(QXMesh& mesh, float alpha, FadeState& before)
 {
     static_cast<RQXMesh&>(mesh).TessellatePatches(); // now, or the drawing gets other vertices
-    materialStates.Clear();
     for (int i = 0; i < mesh.GetMaterialCount(); ++i) {
         QXMaterial* material = mesh.GetMaterial(i);
         // A mesh can have a material twice.
         const auto isSame = [=](const MaterialState& state) { return state.material == material->GetId(); };
-        if (std::ranges::any_of(materialStates, isSame))
+        if (std::ranges::any_of(before.materials, isSame))
             continue;
         JxColor diffuse = material->GetDiffuse();
-        materialStates.PushBack({material->GetId(), diffuse.a, material->GetSourceBlend(),
-                                 material->GetDestBlend(), material->IsAlphaBlendOn()});
+        before.materials.PushBack({material->GetId(), diffuse.a, material->GetSourceBlend(),
+                                   material->GetDestBlend(), material->IsAlphaBlendOn()});
         diffuse.a *= alpha;
         material->SetSourceBlend(QXBlendFactor::SourceAlpha);
         material->SetDestBlend(QXBlendFactor::InverseSourceAlpha);
@@ -358,19 +362,19 @@ void LODManager::Fade(QXMesh& mesh, float alpha)
         material->SetDiffuse(diffuse);
     }
     const QXVertexArray<std::uint32_t> colors = mesh.GetColorArray();
-    savedVertexAlpha.Resize(colors && mesh.GetLitMode() == QXLitMode::Prelit ? mesh.GetVertexCount() : 0);
-    for (int i = 0; i < savedVertexAlpha.Count(); ++i) {
-        savedVertexAlpha[i] = static_cast<std::uint8_t>(colors[i] >> 24);
-        const auto faded = static_cast<std::uint32_t>(static_cast<float>(savedVertexAlpha[i]) * alpha);
+    before.vertexAlpha.Resize(colors && mesh.GetLitMode() == QXLitMode::Prelit ? mesh.GetVertexCount() : 0);
+    for (int i = 0; i < before.vertexAlpha.Count(); ++i) {
+        before.vertexAlpha[i] = static_cast<std::uint8_t>(colors[i] >> 24);
+        const auto faded = static_cast<std::uint32_t>(static_cast<float>(before.vertexAlpha[i]) * alpha);
         colors[i] = (colors[i] & 0xFFFFFF) | faded << 24;
     }
-    if (!savedVertexAlpha.IsEmpty())
+    if (!before.vertexAlpha.IsEmpty())
         mesh.ColorsChanged();
 }
 
-void LODManager::EndFade(QXMesh& mesh)
+void LODManager::EndFade(const FadeState& before)
 {
-    for (const MaterialState& state : materialStates) {
+    for (const MaterialState& state : before.materials) {
         auto* material =
             QXCastObject<QXMaterial>(GetContext()->GetObject(state.material), QXClassIds::Material);
         if (!material)
@@ -382,29 +386,36 @@ void LODManager::EndFade(QXMesh& mesh)
         diffuse.a = state.alpha;
         material->SetDiffuse(diffuse);
     }
-    materialStates.Clear();
-    if (savedVertexAlpha.IsEmpty())
+    auto* mesh = QXCastObject<QXMesh>(GetContext()->GetObject(before.mesh), QXClassIds::Mesh);
+    if (!mesh)
         return;
-    const QXVertexArray<std::uint32_t> colors = mesh.GetColorArray();
-    for (int i = 0; i < std::min(savedVertexAlpha.Count(), mesh.GetVertexCount()); ++i)
-        colors[i] = (colors[i] & 0xFFFFFF) | std::uint32_t{savedVertexAlpha[i]} << 24;
-    savedVertexAlpha.Clear();
-    mesh.ColorsChanged(); // or the next drawing, maybe by another entity, would still be faded
+    const QXVertexArray<std::uint32_t> colors = mesh->GetColorArray();
+    for (int i = 0; i < std::min(before.vertexAlpha.Count(), mesh->GetVertexCount()); ++i)
+        colors[i] = (colors[i] & 0xFFFFFF) | std::uint32_t{before.vertexAlpha[i]} << 24;
+    if (!before.vertexAlpha.IsEmpty())
+        mesh->ColorsChanged(); // or the next drawing, maybe by another entity, would still be faded
+
+    auto* entity = QXCastObject<RQX3dEntity>(GetContext()->GetObject(before.entity), QXClassIds::Entity3d);
+    if (!entity || entity->GetActiveMesh())
+        return;
+    entity->SelectMesh(mesh, false);
+    for (int i = 0; i < before.shapeWeights.Count(); ++i)
+        entity->SetShapeWeight(i, before.shapeWeights[i]);
+}
+
+/// Those from that index on, the last one first: they may have changed the same material.
+void LODManager::EndFades(std::size_t first)
+{
+    for (; fadesUnderWay.size() > first; fadesUnderWay.pop_back())
+        EndFade(fadesUnderWay.back());
 }
 
 /// Also called for entities that weren't faded.
 void LODManager::LODRestoreAfterDraw(QXRenderContext*, RQXRenderObject* object, std::intptr_t manager)
 {
     auto* self = reinterpret_cast<LODManager*>(manager);
-    auto* entity = static_cast<RQX3dEntity*>(object);
-    auto* mesh = QXCastObject<QXMesh>(self->GetContext()->GetObject(std::exchange(self->fadedMesh, 0)),
-                                      QXClassIds::Mesh);
-    if (!mesh)
-        return;
-    self->EndFade(*mesh);
-    if (entity->GetActiveMesh())
-        return;
-    entity->SelectMesh(mesh, false);
-    for (int i = 0; i < self->hiddenWeights.Count(); ++i)
-        entity->SetShapeWeight(i, self->hiddenWeights[i]);
+    for (std::size_t i = self->fadesUnderWay.size(); i-- > 0;) {
+        if (self->fadesUnderWay[i].entity == object->GetId())
+            return self->EndFades(i);
+    }
 }

@@ -4,6 +4,8 @@
 #include "mathlib/containers/JxArray.h"
 #include "meshmod/LODOptions.h"
 
+#include <vector>
+
 class QXBeObject;
 class QXMesh;
 class RQX3dEntity;
@@ -20,7 +22,7 @@ public:
 
     explicit LODManager(QXEngineContext* context);
 
-    QXResult PostClearAll() override { return RegisterAttribute(); }
+    QXResult PostClearAll() override;
     QXResult QXInit() override { return RegisterAttribute(); }
     QXResult OnEventBit17() override;
     /// All entities get their full detail back.
@@ -54,6 +56,15 @@ private:
         std::uint32_t destBlend = 0;
         bool alphaBlend = false;
     };
+    /// What is taken back when the entity has been drawn.
+    struct FadeState
+    {
+        QXObjectId entity = 0;
+        QXObjectId mesh = 0;
+        JxArray<float> shapeWeights; ///< which the entity forgets while it is drawn without its mesh
+        JxArray<MaterialState> materials;
+        JxArray<std::uint8_t> vertexAlpha;
+    };
 
     static void LODChooseBeforeDraw(QXRenderContext* renderContext, RQXRenderObject* object,
                                     std::intptr_t manager);
@@ -72,16 +83,12 @@ private:
     void DrawAmongBlended(RQX3dEntity& entity);
     void EndBlending();
     void ChooseLevel(QXMesh& mesh, float level, const LODOptions& options) const;
-    void Fade(QXMesh& mesh, float alpha);
-    void EndFade(QXMesh& mesh);
+    static void Fade(QXMesh& mesh, float alpha, FadeState& before);
+    void EndFade(const FadeState& before);
+    void EndFades(std::size_t first);
 
     int attributeType = -1;
     bool active = false;
-    JxArray<QXObjectId> blendedEntities; ///< drawn as such for this frame, since they fade
-
-    // From the choice for an entity to the end of its drawing.
-    QXObjectId fadedMesh = 0;     ///< 0 when nothing has to be taken back
-    JxArray<float> hiddenWeights; ///< of the blend shapes of an entity that is drawn without its mesh
-    JxArray<MaterialState> materialStates;
-    JxArray<std::uint8_t> savedVertexAlpha;
+    JxArray<QXObjectId> blendedEntities;  ///< drawn as such for this frame, since they fade
+    std::vector<FadeState> fadesUnderWay; ///< one within the other, when a callback draws
 };

@@ -14,6 +14,7 @@
 
 #include <cmath>
 #include <map>
+#include <stdexcept>
 
 class LODManagerTest : public RenderEngineTest
 {
@@ -130,7 +131,11 @@ TEST_F(LODManagerTest, SmallEntitiesFadeForTheirOwnDrawingOnly)
     CameraView view(*manager, context);
     view.camera = Create<RQXCamera>(QXClassIds::Camera);
     view.camera->SetViewAngle(2 * std::atan(0.5f));
-    lodManager->GetObjectOptions(entity)->flags = LODOptions::Alpha;
+    RQX3dEntity* reflected = CreateEntity();
+    reflected->SelectMesh(mesh);
+    reflected->SetAttribute(type);
+    for (RQX3dEntity* fading : {entity, reflected})
+        lodManager->GetObjectOptions(fading)->flags = LODOptions::Alpha;
     lodManager->SetActive(true);
 
     struct Drawn
@@ -171,6 +176,17 @@ TEST_F(LODManagerTest, SmallEntitiesFadeForTheirOwnDrawingOnly)
         EXPECT_FALSE(material->IsAlphaBlendOn());
         EXPECT_EQ(mesh->GetVertexColor(0) >> 24, 255u);
     }
+
+    view.camera->SetLocation({0, 0, -50.6f});
+    const auto drawAndThrow = [](QXRenderContext* renderContext, RQXRenderObject*, std::intptr_t argument) {
+        reinterpret_cast<RQX3dEntity*>(argument)->Draw(renderContext, 0);
+        throw std::runtime_error("broken off");
+    };
+    entity->AddBeforeDrawCallback(drawAndThrow, reinterpret_cast<std::intptr_t>(reflected));
+    EXPECT_THROW(entity->Draw(&view, 0), std::runtime_error);
+    lodManager->EndFrame();
+    EXPECT_EQ(material->GetDiffuse().a, 0.8f);
+    EXPECT_EQ(mesh->GetVertexColor(0) >> 24, 255u);
 }
 
 TEST_F(LODManagerTest, WorkingMeshesAreLeftAlone)
