@@ -78,7 +78,7 @@ void MoveFaces(const Blast& blast, QXMesh& mesh)
 }
 
 /// Shows a copy of the target's mesh whose faces can part.
-void Start(const QXBehavior& behavior, const RQX3dEntity& entity, float reach)
+void ShowPieces(const QXBehavior& behavior, const RQX3dEntity& entity, float reach)
 {
     MeshStandIn standIn = StandInOf(behavior);
     standIn.End();
@@ -90,7 +90,6 @@ void Start(const QXBehavior& behavior, const RQX3dEntity& entity, float reach)
     copy->SplitVertices();
     standIn.Show(true);
     WriteValue(behavior.FetchLocalParam(CentreLocal), copy->GetBoxCenter());
-    WriteValue(behavior.FetchLocalParam(TimeLocal), std::int32_t{0});
     WriteValue(behavior.FetchLocalParam(ReachLocal), reach);
 }
 } // namespace
@@ -109,18 +108,18 @@ int RunExplode(QXBehaviorContext& context)
     if (curve == nullptr)
         return Results::Done;
     const float factor = ReadInput(behavior, 2, 0.0f);
-    if (behavior.IsInputSignalled(0)) {
-        Start(behavior, *entity, curve->Evaluate(0.0f) * factor);
-        behavior.SignalInput(0, false);
-    } else {
-        behavior.SignalInput(LoopIn, false);
-    }
+    const bool starts = behavior.IsInputSignalled(0);
+    behavior.SignalInput(starts ? 0 : LoopIn, false);
     MeshStandIn standIn = StandInOf(behavior);
+    // Files hold the target whole. It then flies apart at once as far as it was.
+    if (starts || standIn.GetCopy() == nullptr)
+        ShowPieces(behavior, *entity, curve->Evaluate(0.0f) * factor);
     QXMesh* mesh = standIn.GetCopy();
     if (mesh == nullptr)
         return Results::Failed;
 
-    const int time = ReadLocal(behavior, TimeLocal, 0) + static_cast<int>(context.elapsedMilliseconds);
+    const int timeBefore = starts ? 0 : ReadLocal(behavior, TimeLocal, 0);
+    const int time = timeBefore + static_cast<int>(context.elapsedMilliseconds);
     WriteValue(behavior.FetchLocalParam(TimeLocal), time);
     if (time >= duration) {
         standIn.End();

@@ -66,6 +66,23 @@ TEST_F(ExplosionTest, ANewStartBeginsWithTheWholeMesh)
     EXPECT_EQ(entity->GetActiveMesh(), mesh);
 }
 
+TEST_F(ExplosionTest, GoesOnWhenAFileHasLostThePieces)
+{
+    QXBehavior* explosion = Make("Explode", entity, {"400"});
+    Run(explosion);
+    for (int frame = 2; frame <= 15; ++frame)
+        Run(explosion, 1);
+    entity->SelectMesh(mesh);
+    context->NotifyAllBehaviors(QXBehaviorMessage::Load);
+    EXPECT_EQ(Run(explosion, 1), 0);
+    EXPECT_GT(entity->GetActiveMesh()->GetRadius(), mesh->GetRadius());
+    for (int frame = 17; frame <= 25; ++frame) {
+        EXPECT_FALSE(explosion->GetOutput(0)->IsActive());
+        Run(explosion, 1);
+    }
+    EXPECT_TRUE(explosion->GetOutput(0)->IsActive());
+}
+
 TEST_F(ExplosionTest, CopiesWithMeshesOfTheirOwnAreWhole)
 {
     QXBehavior* explosion = Make("Explode", entity);
