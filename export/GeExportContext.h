@@ -150,8 +150,7 @@ public:
     /// animations without keys first. False for a null list.
     bool FillSaveList(QXObjectIdList* list, bool animationOnly, bool level);
 
-    // Passes over the finished scene. They write what they do to the log and answer how much they changed; -1
-    // when they couldn't run.
+    // Passes over the finished scene. They answer how much they changed; -1 when they couldn't run.
 
     /// Turns all lengths into another unit.
     int RescaleScene(float factor);
@@ -163,7 +162,7 @@ public:
     int ShareIdenticalMaterials();
     int ShareIdenticalMeshes();
     int ShareIdenticalAnimations();
-    /// Makes meshes whose names end with the suffix and a number the lower levels of detail of others.
+    /// Makes meshes whose names hold the suffix and a number the lower levels of detail of others.
     int FindNamedLODGlobal(const char* suffix, int digitCount);
     int ReadChannelSettings(const char* filePath);
     int RemoveSingleKeyControllers(QXAnimation* animation);

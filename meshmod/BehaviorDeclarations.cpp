@@ -42,7 +42,7 @@ struct BlockRow
     const char* description;
     QXGuid guid;
     QXClassId classId;
-    std::uint32_t version = 0x10000;
+    std::uint32_t version = 0x10000; ///< from 0x20000 on for blocks that reset a mesh: see HoldsPositions
     bool byMaker = false;
     const char* inputs[2] = {"In"};
     const char* outputs[2] = {"Out"};
