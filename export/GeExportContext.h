@@ -73,7 +73,6 @@ public:
     QXEngineContext* GetEngineContext() const { return engineContext; }
     /// Null for none. The log is borrowed.
     void SetLog(GeLog* newLog) { log = newLog; }
-    GeLog* GetLog() const { return log; }
     GeEnvironment& GetEnvironment() { return environment; }
     /// FillSaveList first gives every layered material a mesh of its own.
     void SetSplitByMultilayer(bool on) { splitByMultilayer = on; }
