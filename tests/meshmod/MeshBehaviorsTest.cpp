@@ -17,7 +17,7 @@ TEST_F(MeshBehaviorsTest, AllBlocksAreDeclaredAndCanBeMade)
     EXPECT_EQ(QXDescribeMeshModifiers(0)->type, +QXBuildingBlocks);
     JxArray<QXObjectDeclaration*> declarations;
     QXDeclareMeshModifiers(declarations);
-    ASSERT_EQ(declarations.Count(), BlockCount);
+    EXPECT_EQ(declarations.Count(), BlockCount);
     EXPECT_EQ(declarations[0]->name, "Set Vertex Properties");
     int made = 0;
     for (QXObjectDeclaration* declaration : declarations) {
