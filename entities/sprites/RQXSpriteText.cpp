@@ -72,6 +72,12 @@ QXResult RQXSpriteText::CopyFrom(const QXObject& source, QXDependencyContext& wa
 
 // The text
 
+bool RQXSpriteText::Create(int width, int height, int bitsPerPixel, int slot)
+{
+    isUpToDate = false;
+    return RQXSprite::Create(width, height, bitsPerPixel, slot);
+}
+
 void RQXSpriteText::SetText(const char* newText)
 {
     text = newText != nullptr ? std::optional<JxString>(newText) : std::nullopt;

@@ -20,6 +20,7 @@ public:
     int MemorySize() const override;
     QXResult CopyFrom(const QXObject& source, QXDependencyContext& walk) override;
     void Render2D(QXRenderContext* renderContext) override;
+    bool Create(int width, int height, int bitsPerPixel = 32, int slot = 0) override;
 
     // Each change draws the text anew.
 
@@ -50,5 +51,5 @@ private:
     std::uint32_t backgroundColor = 0;
     std::unique_ptr<JxFontInfo> font;
     std::uint32_t align = JxTextOptions::CenterHorizontally;
-    bool isUpToDate = false; ///< false while there is no picture to draw on
+    bool isUpToDate = false; ///< false while the picture doesn't show the text
 };

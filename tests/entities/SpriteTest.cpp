@@ -184,6 +184,8 @@ TEST_F(SpriteTest, TextsAreDrawnIntoThePicture)
     QXSceneFile file(context);
     constexpr std::uint32_t font = 0x2000000;
     EXPECT_EQ(SectionOf(*loaded.SaveState(&file, ~0u), font), SectionOf(*sprite.SaveState(&file, ~0u), font));
+    ASSERT_TRUE(loaded.Create(128, 16));
+    EXPECT_FALSE(loaded.IsTextUpToDate()) << "the new picture is empty";
 
     sprite.ReleaseFont();
     RQXSpriteText& withoutFont = *SaveAndLoad(sprite);
