@@ -25,6 +25,7 @@ struct Sections
         ReferenceCamera = 0x2000,
         OldContent = 0x4000, ///< newer files tell the place of each entity with the entity
         LinkedObject = 0x8000,
+        Transform = 0x10000, ///< of places that have moved
     };
 };
 
@@ -38,6 +39,17 @@ constexpr int LinksSize = 8;
 /// How far apart vertices may be that coincide: in cells for those of two places, so that large places may
 /// fit together less exactly; in the world for those of one.
 constexpr float Tolerance = 0.1f;
+
+/// Places that came back to where they began may be off by a rounding error.
+bool IsNearIdentity(const JxMat4& matrix)
+{
+    constexpr float rounding = 1e-5f;
+    for (int row = 0; row < 4; ++row) {
+        if (JxLengthVec3(matrix.GetRow(row) - JxIdentityMatrix.GetRow(row)) > rounding)
+            return false;
+    }
+    return true;
+}
 
 /// Calls `call(position)` for the world position of each vertex below the entity.
 template <class Call>
@@ -200,11 +212,11 @@ void RQXPlace::PrepareSave(QXSceneFile* file, std::uint32_t flags)
 
 std::unique_ptr<QXChunk> RQXPlace::SaveState(QXSceneFile* file, std::uint32_t flags)
 {
-    std::unique_ptr<QXChunk> base = QXBeObject::SaveState(file, flags);
     if (file == nullptr)
-        return base;
+        return RQX3dEntity::SaveState(file, flags);
 
-    std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), QXClassIds::Place, file);
+    std::unique_ptr<QXChunk> chunk =
+        QXContinueState(QXBeObject::SaveState(file, flags), QXClassIds::Place, file);
     if ((flags & Sections::ReferenceCamera) != 0) {
         chunk->BeginSection(Sections::ReferenceCamera);
         chunk->PutObject(GetReferenceCamera());
@@ -221,6 +233,10 @@ std::unique_ptr<QXChunk> RQXPlace::SaveState(QXSceneFile* file, std::uint32_t fl
             chunk->PutObject(link.portal);
         }
     }
+    if ((flags & Sections::Transform) != 0 && !IsNearIdentity(GetWorldTransform())) {
+        chunk->BeginSection(Sections::Transform);
+        chunk->PutMatrix(GetWorldTransform());
+    }
     chunk->Finish();
     return chunk;
 }
@@ -229,7 +245,10 @@ QXResult RQXPlace::LoadState(QXChunk* chunk, QXSceneFile* file)
 {
     if (chunk == nullptr)
         return QXResults::InvalidParameter;
-    QXBeObject::LoadState(chunk, file);
+    if (file == nullptr)
+        RQX3dEntity::LoadState(chunk, file);
+    else
+        QXBeObject::LoadState(chunk, file);
     constexpr std::uint32_t shown = QX3dRenderFlags::Shown;
     constexpr std::uint32_t hiddenWithChildren = QX3dRenderFlags::HiddenWithChildren;
     const std::uint32_t visibility =
@@ -247,6 +266,11 @@ QXResult RQXPlace::LoadState(QXChunk* chunk, QXSceneFile* file)
         linkedObject = chunk->FetchObjectId();
     if (chunk->FindSection(Sections::Links))
         LoadLinks(*chunk);
+    if (chunk->FindSection(Sections::Transform)) {
+        JxMat4 matrix;
+        chunk->FetchMatrix(matrix);
+        SetWorldTransform(matrix, true);
+    }
     return chunk->LoadResult();
 }
 

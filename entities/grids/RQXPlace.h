@@ -16,7 +16,7 @@ public:
 
     QXClassId ClassId() const override;
     void PrepareSave(QXSceneFile* file, std::uint32_t flags) override;
-    /// Without transform, meshes and hierarchy.
+    /// Files hold neither its meshes nor its hierarchy.
     std::unique_ptr<QXChunk> SaveState(QXSceneFile* file, std::uint32_t flags) override;
     QXResult LoadState(QXChunk* chunk, QXSceneFile* file) override;
     void DropPendingDeletions() override;

@@ -126,6 +126,7 @@ TEST_F(Place, ComesBackFromASceneFileWithWhatIsInside)
     ASSERT_EQ(loaded->ChildCount(), 1);
     EXPECT_EQ(loaded->ChildAt(0), find("Table"));
     EXPECT_EQ(loaded->ChildAt(0)->GetOwningPlace(), loaded);
+    EXPECT_EQ(loaded->GetWorldTransform().GetRow(3), (JxVec3{5, 0, 0}));
     EXPECT_EQ(loaded->ChildAt(0)->GetWorldTransform().GetRow(3), (JxVec3{7, 0, 0}));
     EXPECT_FALSE(loaded->ChildAt(0)->IsShown());
     EXPECT_EQ(loaded->GetReferenceCamera(), find("Eye", QXClassIds::Camera));

@@ -150,8 +150,8 @@ RandomReset::RandomReset()
     for (const QXClassId id :
          {QXClassIds::Texture, QXClassIds::Material, QXClassIds::Mesh, QXClassIds::Object3d,
           QXClassIds::Light, QXClassIds::TargetLight, QXClassIds::Camera, QXClassIds::TargetCamera,
-          QXClassIds::Curve, QXClassIds::Sprite3d, QXClassIds::Entity2d, QXClassIds::Sprite,
-          QXClassIds::SpriteText}) {
+          QXClassIds::Curve, QXClassIds::Sprite3d, QXClassIds::Place, QXClassIds::Entity2d,
+          QXClassIds::Sprite, QXClassIds::SpriteText}) {
         for (int i = 0; i < 2; ++i)
             world.push_back(Create(id));
     }
