@@ -228,16 +228,15 @@ void RQX3dEntity::SetRotation(const JxQuat& rotation, const RQX3dEntity* referen
 {
     JxVec3 scale;
     GetScaling(scale, true);
-    const JxVec3 position = worldMatrix.GetRow(3);
-    const bool wasMirrored = JxMatrixMirrors(worldMatrix);
-    rotation.ToMatrix(worldMatrix);
+    JxMat4 turned;
+    rotation.ToMatrix(turned);
     if (reference != nullptr)
-        JxMultiplyAffineMatrices(worldMatrix, reference->GetWorldTransform(), worldMatrix);
+        JxMultiplyAffineMatrices(turned, reference->GetWorldTransform(), turned);
     // The sign belongs to the scaling.
-    if (keepScaling && JxMatrixMirrors(worldMatrix) != wasMirrored)
-        JxTurnMatrixAxes(worldMatrix);
-    worldMatrix.SetRow(3, position);
-    RecomputeLocalFromWorld(keepChildren, true);
+    if (keepScaling && JxMatrixMirrors(turned) != JxMatrixMirrors(worldMatrix))
+        JxTurnMatrixAxes(turned);
+    turned.SetRow(3, worldMatrix.GetRow(3));
+    SetWorldTransform(turned, keepChildren);
     if (keepScaling)
         SetScaling(scale, keepChildren, true);
 }

@@ -66,6 +66,7 @@ TEST_F(Entity3dTransform, TurnsAndMovesInTheFrameOfAReference)
 
     JxQuat rotation;
     entity->SetRotation(JxQuat(), reference);
+    entity->SetRotation(JxQuat(), entity); // it stays as it is
     entity->GetRotation(rotation);
     ExpectNear(rotation, quarter, 1e-5f);
     entity->GetRotation(rotation, reference);
