@@ -34,7 +34,8 @@ public:
         value = static_cast<float>(exact);
         return true;
     }
-    bool Read(int& value) { return ReadAny(value); }
+    /// Wider than what is stored, which keeps the low bits.
+    bool Read(std::int64_t& value) { return ReadAny(value); }
 
     /// Whether nothing but white space follows.
     bool IsAtEnd() const { return SkipSpace() == end; }
@@ -70,6 +71,42 @@ std::string_view TextOf(const JxMappedFile& file)
     return {reinterpret_cast<const char*>(file.Data()), file.Size()};
 }
 
+/// The text goes on behind the line.
+std::string_view TakeLine(std::string_view& text)
+{
+    const std::string_view line = text.substr(0, text.find('\n'));
+    text.remove_prefix(std::min(line.size() + 1, text.size()));
+    return line;
+}
+
+constexpr int MostNumbers = 10;
+
+int ReadNumbers(std::string_view line, float (&numbers)[MostNumbers])
+{
+    NumberReader reader(line);
+    int count = 0;
+    while (count < MostNumbers && reader.Read(numbers[count]))
+        ++count;
+    return count;
+}
+
+/// Three numbers behind the position are a colour of bytes or a unit vector. Black and the axes may be both,
+/// so the first line with something else tells.
+bool HasColors(std::string_view text)
+{
+    constexpr float largestSum = 2.0f;
+    const auto isWhole = [](float number) { return number == std::trunc(number); };
+    while (!text.empty()) {
+        float numbers[MostNumbers] = {};
+        ReadNumbers(TakeLine(text), numbers);
+        if (numbers[3] + numbers[4] + numbers[5] > largestSum)
+            return true;
+        if (!std::all_of(numbers + 3, numbers + 6, isWhole))
+            return false;
+    }
+    return false;
+}
+
 /// What each line holds behind the position.
 struct LineFormat
 {
@@ -89,15 +126,8 @@ bool FindLineFormat(const JxMappedFile& file, LineFormat& format)
     const std::size_t length = text.substr(0, longestLine + 1).find('\n');
     if (length == std::string_view::npos)
         return false;
-    NumberReader line(text.substr(0, length));
-    float values[10];
-    int count = 0;
-    while (count < 10 && line.Read(values[count]))
-        ++count;
-
-    // Three numbers behind the position are a unit vector or a colour of bytes.
-    constexpr float largestSum = 2.0f;
-    const bool isColor = count >= 6 && values[3] + values[4] + values[5] > largestSum;
+    float numbers[MostNumbers];
+    const int count = ReadNumbers(text.substr(0, length), numbers);
     switch (count) {
     case 3:
     case 4:
@@ -105,7 +135,8 @@ bool FindLineFormat(const JxMappedFile& file, LineFormat& format)
         return true;
     case 6:
     case 7:
-        format = {.hasColor = isColor, .hasNormal = !isColor, .hasValue = count == 7};
+        format = {.hasColor = HasColors(text), .hasValue = count == 7};
+        format.hasNormal = !format.hasColor;
         return true;
     case 9:
     case 10:
@@ -123,9 +154,9 @@ bool ReadVector(NumberReader& reader, T& x, T& y, T& z)
     return reader.Read(x) && reader.Read(z) && reader.Read(y);
 }
 
-std::uint32_t MakeColor(int red, int green, int blue)
+std::uint32_t MakeColor(std::int64_t red, std::int64_t green, std::int64_t blue)
 {
-    const auto byteOf = [](int value) { return static_cast<std::uint32_t>(value) & 0xFF; };
+    const auto byteOf = [](std::int64_t value) { return static_cast<std::uint32_t>(value) & 0xFF; };
     return 0xFF000000 | byteOf(red) << 16 | byteOf(green) << 8 | byteOf(blue);
 }
 
@@ -154,9 +185,7 @@ struct PointArrays
     PointArrays(std::string_view text, const LineFormat& format, const FileDescription& description)
     {
         while (!text.empty()) {
-            const std::size_t length = std::min(text.find('\n'), text.size() - 1) + 1;
-            NumberReader line(text.substr(0, length));
-            text.remove_prefix(length);
+            NumberReader line(TakeLine(text));
             if (!line.IsAtEnd() && !ReadPoint(line, format, description))
                 return;
         }
@@ -166,7 +195,7 @@ struct PointArrays
     {
         double x = 0.0, y = 0.0, z = 0.0;
         JxVec3 normal;
-        int red = 0, green = 0, blue = 0, value = 0;
+        std::int64_t red = 0, green = 0, blue = 0, value = 0;
         if (!ReadVector(line, x, y, z) ||
             (format.hasColor && !(line.Read(red) && line.Read(green) && line.Read(blue))) ||
             (format.hasNormal && !ReadVector(line, normal.x, normal.y, normal.z)) ||
@@ -274,7 +303,7 @@ bool RQX3dPointCloud::LoadAttributesFromTextFile(int index, const char* path, fl
     const bool isFloat = attributes.Find(index)->kind == CloudAttributeKind::Float;
     for (int point = 0; point < GetPointCount(); ++point) {
         float real = 0.0f;
-        int integer = 0;
+        std::int64_t integer = 0;
         if (isFloat ? !reader.Read(real) : !reader.Read(integer))
             return false;
         if (isFloat)

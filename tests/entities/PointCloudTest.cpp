@@ -335,6 +335,7 @@ TEST_F(CloudTextFile, TheFirstLineTellsTheFormat)
     };
     const Case cases[] = {{"1 2 3", true, false, false, false},
                           {"1 2 3 300", true, false, false, true},
+                          {"1 2 3 1609459200300", true, false, false, true},
                           {"1 2 3 0.5 0.5 0.5", true, true, false, false},
                           {"1 2 3 1.0 1.0 0.0 44", true, true, false, true},
                           {"1 2 3 255 0 0", true, false, true, false},
@@ -356,6 +357,9 @@ TEST_F(CloudTextFile, TheFirstLineTellsTheFormat)
         EXPECT_EQ(PlaceOf(*cloud, 1), (JxVec3{1.0f, 3.0f, 2.0f})) << tested.line;
         EXPECT_EQ(cloud->GetPointColor(1), tested.hasColors ? 0xFFF80000u : 0xFFFFFFFFu) << tested.line;
     }
+    // Points without colour are black.
+    ASSERT_TRUE(Load("1 2 3 0 0 0\n1 2 3 0 0 200\n"));
+    EXPECT_EQ(cloud->GetPointColor(1), 0xFF0000C8u);
     // Each line stands for itself.
     ASSERT_TRUE(Load("1 2 3 0.53\n\n4 5 6 7 8\n7 8\n9 9 9 9\n"));
     EXPECT_EQ(cloud->GetPointCount(), 2);
