@@ -136,11 +136,12 @@ bool CloudAttributes::Change(int index, const CloudAttributeDesc& desc)
         return false;
     }
     attribute->TakeDesc(desc);
-    if (!attribute->isEnabled || attribute->data.Count() == attribute->DataSize(attribute->bits, pointCount))
+    if (attribute->data.Count() == attribute->DataSize(attribute->bits, pointCount))
         return false;
     attribute->data.Clear();
-    attribute->ResizeData(pointCount);
-    return true;
+    if (attribute->isEnabled)
+        attribute->ResizeData(pointCount);
+    return attribute->isEnabled;
 }
 
 void CloudAttributes::Enable(int index, bool on)

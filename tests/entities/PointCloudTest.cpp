@@ -52,9 +52,11 @@ TEST_F(PointCloud, AttributesHoldAsManyBitsAsTheySay)
     BuildLine(40);
     for (const int bits : {1, 5, 8, 10, 16, 27, 29, 31, 32}) {
         const int index = cloud->AddAttribute({CloudAttributeKind::Integer, "Code", bits, 0});
+        cloud->EnableAttribute(index, false);
         cloud->SetAttributeDesc(index, {CloudAttributeKind::Integer, "Code", bits, 0});
         EXPECT_EQ(index, 4);
         cloud->EnableAttribute(index, true);
+        EXPECT_EQ(cloud->GetAttributeInt(0, index), 0u) << "values of another size are gone";
         const auto valueOf = [&](int point) {
             return (0x9E3779B9u * static_cast<std::uint32_t>(point + 1)) >> (32 - bits);
         };
