@@ -74,6 +74,7 @@ QXResult RQXGrid::LoadState(QXChunk* chunk, QXSceneFile* file)
         length = std::clamp(savedLength, 0, MaxSquares);
         if (width != savedWidth || length != savedLength)
             chunk->MarkDamaged();
+        isDisplayStale = true;
         chunk->SkipWords(1);
         value1 = chunk->FetchInt();
         value2 = chunk->FetchInt();
