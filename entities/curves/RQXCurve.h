@@ -10,8 +10,8 @@ class RQXCurvePoint;
 /// A line through points, which are entities of their own below it. Between two points it is bent by their
 /// tangents or straight. It is drawn by a mesh of lines, its active mesh, which no file holds.
 ///
-/// Parameters run from 0 to 1, evenly along the whole length. Beyond them an open curve stays at its ends,
-/// and a closed one begins again.
+/// Parameters run from 0 to 1. They meet each point at its distance along the whole length; between points
+/// the speed varies. Beyond 0 and 1 an open curve stays at its ends, and a closed one begins again.
 class RQXCurve : public RQX3dEntity
 {
 public:
