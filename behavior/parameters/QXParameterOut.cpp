@@ -5,6 +5,7 @@
 #include "Sources/QXScopedValue.h"
 #include "Sources/files/QXChunk.h"
 #include "Sources/files/QXFile.h"
+#include "Sources/managers/QXObjectHold.h"
 #include "Sources/objects/QXClassRegistry.h"
 #include "behavior/parameters/QXParameterOperation.h"
 #include "behavior/parameters/QXParameterOwner.h"
@@ -164,8 +165,9 @@ void QXParameterOut::PropagateValue()
 {
     if (propagating)
         return;
+    const QXObjectHold hold(GetContext()); // variables call those who watch them
     const QXScopedValue<bool> scope(propagating, true);
-    for (int i = 0; i < destinations.Count(); ++i) {
+    for (int i = 0; i < destinations.Count() && !IsMarkedForDeletion(); ++i) {
         if (QXParameter* destination = GetDestination(i))
             destination->TakeValueFrom(this, false);
     }

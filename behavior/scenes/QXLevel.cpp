@@ -4,6 +4,7 @@
 #include "Sources/QXResult.h"
 #include "Sources/files/QXChunk.h"
 #include "Sources/files/QXFile.h"
+#include "Sources/managers/QXObjectHold.h"
 #include "Sources/managers/QXObjectManager.h"
 #include "Sources/objects/QXDependencyContext.h"
 #include "Sources/objects/QXObjectArrays.h"
@@ -124,8 +125,11 @@ QXResult QXLevel::AddScene(QXScene* scene)
 {
     if (scene == nullptr)
         return QXResults::InvalidParameter;
+    const QXObjectHold hold(GetContext());
     scene->SetLevel(this);
     scene->InsertObject(this, true);
+    if (IsMarkedForDeletion() || scene->IsMarkedForDeletion())
+        return QXResults::InvalidParameter;
     if (scenes.AddIfAbsent(scene) && GetContext()->GetInterfaceCallback() != nullptr)
         GetContext()->SendInterfaceMessage(QXInterfaceMessage::SceneAdded, scene->GetId());
     return QXResults::Ok;

@@ -1,3 +1,4 @@
+#include "Sources/managers/QXObjectHold.h"
 #include "Sources/objects/QXRenderContext.h"
 #include "entities/pointcloud/RQX3dPointCloud.h"
 #include "geometry/material/QXMaterial.h"
@@ -55,6 +56,7 @@ bool RQX3dPointCloud::Draw(QXRenderContext* renderContext, std::uint32_t drawFla
     if (wasTested && (drawFlags & QX3dDrawFlags::MatrixIsSet) == 0)
         rasterizer->SetTransform(QXTransformKind::World, GetWorldTransform());
 
+    const QXObjectHold hold(GetContext());
     const JxRect extents = screenExtents; // callbacks may draw other views
     // The callbacks may clear the list that they stand in.
     const std::shared_ptr<QXDrawCallbacks> callbacks = GetDrawCallbacks();

@@ -128,6 +128,7 @@ void RQX2dEntity::Render2D(QXRenderContext* renderContext)
     if (!drawsItself && children.IsEmpty())
         return;
 
+    const QXObjectHold hold(GetContext());
     const std::uint32_t version = QXGetLoadedFileVersion();
     const bool isSince2007 = (version & 0xFFFF) >= Year2007;
     bool isVisible = ComputeDrawRects(renderContext);
@@ -156,7 +157,7 @@ void RQX2dEntity::Render2D(QXRenderContext* renderContext)
             Draw(renderContext);
     }
 
-    if (callbacks != nullptr && isSince2007)
+    if (callbacks != nullptr && isSince2007 && !IsMarkedForDeletion())
         callbacks->RunPostCallbacks(renderContext, this);
     const RQX2dEntity* const parentOfChildren = IsRoot() ? nullptr : this;
     QXForEachLiving(children, [&](RQX2dEntity* child) {
