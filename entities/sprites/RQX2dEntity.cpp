@@ -319,8 +319,6 @@ void RQX2dEntity::AfterLoad()
     RQXRenderObject::AfterLoad();
     if (parent == nullptr)
         return;
-    parent->children.AddIfAbsent(this);
-    parent->SortChildren();
     // Render contexts hold only what has no parent.
     const QXRenderManager* const manager = QXGetRenderManager(GetContext());
     for (int i = 0; manager != nullptr && i < manager->RenderContextCount(); ++i) {
@@ -508,13 +506,7 @@ void RQX2dEntity::LoadPlacement(QXChunk& chunk, bool hasFile)
         holder->SortChildren(); // it keeps its place among its equals
         return;
     }
-    if (!hasFile || savedParent == nullptr) {
-        SetParent2D(savedParent);
-        return;
-    }
-    // The parent's own state may come later; AfterLoad enters its list.
-    LeaveHolder();
-    parent = savedParent;
+    MoveBelow(savedParent, !hasFile || savedParent == nullptr); // files hold children in their order
 }
 
 void RQX2dEntity::LoadOldPlacement(QXChunk& chunk)

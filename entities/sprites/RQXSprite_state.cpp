@@ -92,14 +92,10 @@ QXResult RQXSprite::LoadState(QXChunk* chunk, QXSceneFile* file)
     const RQXSprite* twin = nullptr;
     if (chunk->FindSection(Sections::SharedPictures))
         twin = QXCastObject<RQXSprite>(chunk->FetchObject(GetContext()), QXClassIds::Sprite);
-    if (file == nullptr || twin != nullptr) {
-        if (file == nullptr) {
-            LoadKeyColorAndSlot(*chunk);
-            LoadRenderOptions(*chunk);
-        }
-        if (twin != nullptr && twin != this)
-            CopyImagePart(*twin);
-    } else {
+    if (file == nullptr) {
+        LoadKeyColorAndSlot(*chunk);
+        LoadRenderOptions(*chunk);
+    } else if (twin == nullptr) {
         if (chunk->FindSection(Sections::StorageMode))
             SetStorageMode(static_cast<QXBitmapStorageMode>(chunk->FetchInt()));
         if (chunk->FindSection(Sections::PixelFormat))
@@ -112,6 +108,8 @@ QXResult RQXSprite::LoadState(QXChunk* chunk, QXSceneFile* file)
             LoadSaveOptions(*chunk);
         ReleaseOldVideoMemory();
     }
+    if (twin != nullptr && twin != this)
+        CopyImagePart(*twin);
     return chunk->LoadResult();
 }
 
