@@ -13,7 +13,6 @@
 
 namespace {
 constexpr JxVec3 NewScaling{1.0f, 10.0f, 1.0f};
-constexpr float DisplayAlpha = 0.5f;
 
 /// As saved chunks count it.
 constexpr int OwnSize = 32;
@@ -59,7 +58,7 @@ void RQXGrid::SetVisibility(std::uint32_t mode)
     if (mode != show)
         DestroyDisplayMesh();
     else if (!IsShown())
-        BuildDisplayMesh(DisplayAlpha);
+        BuildDisplayMesh();
     RQX3dEntity::SetVisibility(mode);
 }
 

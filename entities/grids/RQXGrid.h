@@ -36,7 +36,7 @@ public:
     void RecomputeBox(bool world = true) override;
 
     /// Makes the display, whose colours have the alpha, and selects it; answers the mesh selected before.
-    virtual QXMesh* BuildDisplayMesh(float alpha);
+    virtual QXMesh* BuildDisplayMesh(float alpha = 0.5f);
     virtual void DestroyDisplayMesh();
     virtual bool IsActiveInScene() const;
     virtual void SetHeightScale(float scale);

@@ -16,7 +16,6 @@ constexpr std::uint32_t GridSection = 0x400000;
 constexpr std::uint32_t AnySection = 0x0FC00000;
 
 constexpr std::uint32_t LayersOption = 1;
-constexpr float DisplayAlpha = 0.5f;
 
 /// Stands in front of the layers in files.
 constexpr std::int32_t LayersVersion = 1;
@@ -83,7 +82,7 @@ QXResult RQXGrid::LoadState(QXChunk* chunk, QXSceneFile* file)
         LoadLayers(*chunk, file == nullptr);
     }
     if (file == nullptr && IsShown())
-        BuildDisplayMesh(DisplayAlpha);
+        BuildDisplayMesh();
     return chunk->LoadResult();
 }
 
@@ -102,7 +101,7 @@ void RQXGrid::LoadLayers(QXChunk& chunk, bool withStates)
 void RQXGrid::AfterLoad()
 {
     if (IsShown())
-        BuildDisplayMesh(DisplayAlpha);
+        BuildDisplayMesh();
     RQX3dEntity::AfterLoad();
 }
 
@@ -174,7 +173,7 @@ QXResult RQXGrid::RemapReferences(QXDependencyContext& walk)
     if ((walk.GetClassOptions(QXClassIds::Grid) & LayersOption) != 0)
         layers.RemapIds(walk);
     if (IsShown())
-        BuildDisplayMesh(DisplayAlpha);
+        BuildDisplayMesh();
     return QXResults::Ok;
 }
 

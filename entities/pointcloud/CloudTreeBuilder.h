@@ -18,8 +18,6 @@ public:
     /// Whether a point can be somewhere: far away, positions lose all meaning.
     static bool IsPlace(const JxVec3& position);
 
-    int PointCount() const { return points.Count(); }
-
     CloudTree Finish();
 
 private:
