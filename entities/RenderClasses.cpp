@@ -35,7 +35,6 @@ constexpr auto Release = &QXReleaseObjectOf<T>;
 /// Marks classes that hold geometry, surfaces and pictures. The engine itself doesn't look at it.
 constexpr std::uint32_t Media = 2;
 
-// A row without create and release waits for its class.
 constexpr QXClassDefinition RenderClasses[] = {
     {.name = "RQXRenderContext",
      .id = Ids::RenderContext,
@@ -290,7 +289,6 @@ constexpr QXClassDefinition RenderClasses[] = {
      .create = Create<RQXSpriteText>,
      .release = Release<RQXSpriteText>},
 };
-static_assert(std::size(RenderClasses) == 28);
 } // namespace
 
 void RQXRegisterRenderClasses()

@@ -1,5 +1,5 @@
 #pragma once
 
-/// Registers the 28 classes of the render engine and its log source. Once a start of the engine, before the
+/// Registers the classes of the render engine and its log source. Once a start of the engine, before the
 /// first engine context.
 void RQXRegisterRenderClasses();

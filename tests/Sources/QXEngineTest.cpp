@@ -10,7 +10,7 @@ TEST(QXEngine, StartsStopsAndStartsAgain)
 {
     for (int round = 0; round < 2; ++round) {
         ASSERT_EQ(QXStartEngine(nullptr), 0);
-        EXPECT_EQ(QXGetClassCount(), 58);
+        EXPECT_EQ(QXGetClassCount(), QXClassIds::FirstFree);
         EXPECT_STRNE(QXGetStartPath(), "");
         QXEngineContext* first = nullptr;
         QXEngineContext* second = nullptr;

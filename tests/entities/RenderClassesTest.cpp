@@ -7,21 +7,13 @@ using Ids = QXClassIds;
 class RenderClasses : public RenderEngineTest
 {};
 
-constexpr QXClassId AllClasses[] = {
-    Ids::RenderContext, Ids::KinematicChain, Ids::Material,       Ids::Texture,         Ids::Mesh,
-    Ids::PatchMesh,     Ids::Animation,      Ids::KeyedAnimation, Ids::ObjectAnimation, Ids::Layer,
-    Ids::RenderObject,  Ids::Entity2d,       Ids::Entity3d,       Ids::Camera,          Ids::Light,
-    Ids::CurvePoint,    Ids::Curve,          Ids::Object3d,       Ids::Sprite3d,        Ids::Character,
-    Ids::Place,         Ids::Grid,           Ids::PointCloud,     Ids::BodyPart,        Ids::TargetCamera,
-    Ids::TargetLight,   Ids::Sprite,         Ids::SpriteText};
-
 TEST_F(RenderClasses, ObjectsAreMadeWithAndWithoutContext)
 {
-    for (const QXClassId id : AllClasses) {
+    for (QXClassId id = 0; id < QXGetClassIdCount(); ++id) {
         const QXClassCallbacks& callbacks = QXGetClassRecord(id).callbacks;
-        SCOPED_TRACE(callbacks.typeName());
         if (callbacks.create == nullptr)
             continue;
+        SCOPED_TRACE(callbacks.typeName());
         QXObject* alone = callbacks.create(nullptr);
         EXPECT_EQ(alone->ClassId(), id);
         callbacks.release(nullptr, alone);
