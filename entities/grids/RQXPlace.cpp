@@ -40,12 +40,13 @@ constexpr int LinksSize = 8;
 /// fit together less exactly; in the world for those of one.
 constexpr float Tolerance = 0.1f;
 
-/// Places that came back to where they began may be off by a rounding error.
-bool IsNearIdentity(const JxMat4& matrix)
+/// Places begin at the origin, but for rounding errors. Those of the position grow with the distance of what
+/// is inside.
+bool IsAtOrigin(const JxMat4& matrix)
 {
-    constexpr float rounding = 1e-5f;
+    constexpr float rounding[] = {1e-5f, 1e-5f, 1e-5f, 1e-3f};
     for (int row = 0; row < 4; ++row) {
-        if (JxLengthVec3(matrix.GetRow(row) - JxIdentityMatrix.GetRow(row)) > rounding)
+        if (JxLengthVec3(matrix.GetRow(row) - JxIdentityMatrix.GetRow(row)) > rounding[row])
             return false;
     }
     return true;
@@ -233,7 +234,7 @@ std::unique_ptr<QXChunk> RQXPlace::SaveState(QXSceneFile* file, std::uint32_t fl
             chunk->PutObject(link.portal);
         }
     }
-    if ((flags & Sections::Transform) != 0 && !IsNearIdentity(GetWorldTransform())) {
+    if ((flags & Sections::Transform) != 0 && !IsAtOrigin(GetWorldTransform())) {
         chunk->BeginSection(Sections::Transform);
         chunk->PutMatrix(GetWorldTransform());
     }
