@@ -123,6 +123,12 @@ void RenderedScene::DropPendingDeletions()
         list->DropDeleted();
     if (camera != nullptr && camera->IsMarkedForDeletion())
         camera = nullptr;
+    // Other objects may get the ids.
+    if (const RQX3dEntity* entity = Viewpoint(); entity != nullptr && entity->IsMarkedForDeletion())
+        viewpointEntity = 0;
+    if (const QXMaterial* material = BackgroundMaterial();
+        material != nullptr && material->IsMarkedForDeletion())
+        backgroundMaterial = 0;
 }
 
 // The camera
