@@ -306,7 +306,7 @@ QXRenderContext* RQXRenderManager::MakeRenderContext(SystemWindow* window, int d
 
 QXResult RQXRenderManager::DestroyRenderContext(QXRenderContext* renderContext)
 {
-    if (renderContext == nullptr)
+    if (renderContext == nullptr || renderContext->GetContext() != GetContext())
         return QXResults::InvalidParameter;
     if (QXLevel* level = GetContext()->GetCurrentLevel())
         level->RemoveRenderContext(renderContext);
@@ -318,7 +318,8 @@ QXResult RQXRenderManager::DestroyRenderContext(QXRenderContext* renderContext)
 
 void RQXRenderManager::DetachRenderContext(const QXRenderContext* renderContext)
 {
-    renderContexts.EraseValue(renderContext->GetId());
+    if (renderContext->GetContext() == GetContext())
+        renderContexts.EraseValue(renderContext->GetId());
 }
 
 void RQXRenderManager::DestroyRenderContexts()
