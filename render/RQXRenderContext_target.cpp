@@ -29,7 +29,8 @@ bool RQXRenderContext::BeginRedirection(QXTexture& texture, int cubeFace, bool s
 
     const bool isCubeMap = texture.HasBitmapFlags(QXBitmapDataFlags::CubeMap);
     const bool isTarget = rasterizer->SetTargetTexture(texture.GetRasterizerIndex(), texture.ImageWidth(),
-                                                       isCubeMap ? -1 : texture.ImageHeight(), cubeFace, 0);
+                                                       isCubeMap ? -1 : texture.ImageHeight(), cubeFace,
+                                                       texture.GetMipmapMode());
     if (!isTarget && !driver->HasCapability(QXRasterizerCapabilityFlags::EmulatedTextureTarget))
         return false;
     redirection = {texture.GetId(),
