@@ -474,7 +474,7 @@ void StereoView::DrawInterleaved(std::uint32_t options)
     if (picture == nullptr || dither == nullptr)
         return;
     DrawEyeIntoTexture(QXEye::Right, *picture, options & ~QXRenderOptions::ClearAll);
-    DrawEye(QXEye::Left, options);
+    DrawEye(QXEye::Left, options | QXRenderOptions::ClearAll); // as in the right eye's texture
 
     const Composition composition(owner);
     QXRasterizerContext& rasterizer = *owner.RasterizerContext();
@@ -500,7 +500,9 @@ void StereoView::DrawInterleaved(std::uint32_t options)
     const JxRect board{start.x / DitherSize, start.y / DitherSize,
                        (start.x + static_cast<float>(owner.GetWidth())) / DitherSize,
                        (start.y + static_cast<float>(owner.GetHeight())) / DitherSize};
+    rasterizer.HoldFrame(true); // the left eye's scene has begun this frame
     rasterizer.BeginScene();
+    rasterizer.HoldFrame(false);
     DrawQuad(pictureCoordinates, board, 0);
     rasterizer.EndScene();
 }
