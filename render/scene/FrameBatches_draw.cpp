@@ -192,7 +192,8 @@ private:
         }
         if (IsGone(key.resolved.material))
             return;
-        constexpr int MostQuads = 0x10000 / 4; // that 16 bits can name the corners of
+        // That 16 bits can name the corners of. The last index can mean "end of the strip".
+        constexpr int MostQuads = 0xFFFF / 4;
         for (int first = 0; first < batch.quads.Count(); first += MostQuads)
             DrawQuads(&batch.quads[first], std::min(batch.quads.Count() - first, MostQuads));
     }
@@ -306,6 +307,8 @@ private:
         int first = 0;
         int end = manager.passCount;
         if (view.GetMaterialOverrideMode() == QXMaterialOverrideMode::NamedPass) {
+            if (entry.channel != nullptr)
+                return; // layers aren't part of such a picture
             first = std::max(shader.FindPass(view.GetOverrideName().CStr()), 0);
             end = first + 1;
         }
