@@ -60,7 +60,8 @@ void RQXRenderManager::DrawObjectInformation(QXRenderContext* renderContext, RQX
     painter.UseOverlayStates();
     const NearerProjection nearer(*renderContext->RasterizerContext(), 1.001f);
     const JxMat4& world = entity.GetWorldTransform();
-    painter.UseDebugStates();
+    if ((wanted & (LocalBox | WorldBox | SubtreeBox)) != 0)
+        painter.UseDebugStates();
     if ((wanted & LocalBox) != 0)
         painter.DrawBox(entity.GetBox(true), Color(0.8f, 0.8f, 0.0f), world);
     if ((wanted & WorldBox) != 0)
@@ -100,17 +101,18 @@ QXFontManager* RQXRenderManager::PrepareDebugFont()
     debugFont = fonts->MakeFont(
         "QDebugFont", texture,
         {0.0f, 0.0f, static_cast<float>(texture->ImageWidth()), static_cast<float>(texture->ImageHeight())},
-        16, 16);
+        16, 8);
     return fonts;
 }
 
 void RQXRenderManager::DrawDebugText(QXRenderContext& renderContext, const char* text, const JxVec2& position,
                                      std::uint32_t color)
 {
+    QXRasterizerContext* const rasterizer = renderContext.RasterizerContext();
     QXFontManager* const fonts = PrepareDebugFont();
-    if (fonts == nullptr)
+    if (rasterizer == nullptr || fonts == nullptr)
         return;
-    renderContext.RasterizerContext()->SetTransform(QXTransformKind::World, JxIdentityMatrix);
+    rasterizer->SetTransform(QXTransformKind::World, JxIdentityMatrix);
     fonts->DrawText(&renderContext, debugFont, text, position, {1.0f, 1.0f}, color, color);
 }
 
