@@ -10,6 +10,7 @@
 #include "entities/characters/RQXBodyPart.h"
 #include "entities/characters/RQXCharacter.h"
 #include "render/QXRenderManager.h"
+#include "render/QXRenderSettings.h"
 
 #include <algorithm>
 #include <cmath>
@@ -376,7 +377,7 @@ void RQXKeyedAnimation::SortObjectAnimations()
     const RQX3dEntity* const root = FindRootEntity();
     const RQX3dEntity* const floor = character->GetFloorReference();
 
-    if (QXGetRenderSetting(GetContext(), "QX2_3D/DisableAnimationSorting", 0) != 0) {
+    if (QXGetRenderSettings(GetContext()).disableAnimationSorting != 0) {
         for (const RQX3dEntity* const first : {floor, root}) {
             std::stable_partition(objectAnimations.begin(), objectAnimations.end(),
                                   [first](QXObject* object) {

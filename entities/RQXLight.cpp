@@ -3,6 +3,7 @@
 #include "Sources/files/QXChunk.h"
 #include "Sources/objects/QXObjectState.h"
 #include "render/QXRenderManager.h"
+#include "render/QXRenderSettings.h"
 
 namespace {
 struct LightFlags
@@ -40,7 +41,7 @@ constexpr JxColor Multiply(const JxColor& color, float factor)
 
 bool UsesDx5Lighting(QXEngineContext* context)
 {
-    return QXGetRenderSetting(context, "QX2_3D/DX5LightingModel", 1) != 0;
+    return QXGetRenderSettings(context).dx5LightingModel != 0;
 }
 } // namespace
 

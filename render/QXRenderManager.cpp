@@ -1,9 +1,9 @@
 #include "render/QXRenderManager.h"
 
 #include "Sources/QXEngineContext.h"
-#include "Sources/managers/QXVariableManager.h"
 #include "Sources/objects/QXObjectCast.h"
 #include "entities/RQX3dEntity.h"
+#include "render/QXRenderSettings.h"
 
 #include <algorithm>
 
@@ -102,10 +102,9 @@ QXRenderManager* QXGetRenderManager(const QXEngineContext* context)
     return context != nullptr ? static_cast<QXRenderManager*>(context->GetRenderManager()) : nullptr;
 }
 
-int QXGetRenderSetting(QXEngineContext* context, const char* name, int valueWithoutEngine)
+const QXRenderSettings& QXGetRenderSettings(const QXEngineContext* context)
 {
-    std::int32_t value = valueWithoutEngine;
-    if (context != nullptr && context->GetVariableManager() != nullptr)
-        context->GetVariableManager()->GetIntValue(name, value);
-    return value;
+    static const QXRenderSettings defaults;
+    QXRenderManager* const manager = QXGetRenderManager(context);
+    return manager != nullptr ? manager->GetSettings() : defaults;
 }

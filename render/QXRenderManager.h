@@ -118,5 +118,5 @@ private:
 /// Null for a null context and while there is no render engine.
 QXRenderManager* QXGetRenderManager(const QXEngineContext* context);
 
-/// A setting of the render engine by its name; the given value while there is no render engine.
-int QXGetRenderSetting(QXEngineContext* context, const char* name, int valueWithoutEngine);
+/// The defaults while there is no render engine.
+const QXRenderSettings& QXGetRenderSettings(const QXEngineContext* context);

@@ -8,6 +8,8 @@
 #include "geometry/material/RQXTexture.h"
 #include "mathlib/pictures/BlockCompression.h"
 #include "mathlib/pictures/JxColor.h"
+#include "render/QXRenderManager.h"
+#include "render/QXRenderSettings.h"
 #include "render/rasterizer/QXRasterizerContext.h"
 #include "render/rasterizer/QXRasterizerDriver.h"
 
@@ -35,9 +37,9 @@ constexpr int MovieSize = 20;
 RQXSprite::RQXSprite(QXEngineContext* context, const char* name)
     : RQX2dEntity(context, name), QXBitmapData(context), spriteIndex(context, SpriteKind)
 {
-    SetStoredPixelFormat(QXGetRenderSetting(context, "QX2_3D/SpriteVideoFormat", JxPixelFormats::Argb8888));
-    SetStorageMode(
-        static_cast<QXBitmapStorageMode>(QXGetRenderSetting(context, "QX2_3D/BitmapSystemCaching", 0)));
+    const QXRenderSettings& settings = QXGetRenderSettings(context);
+    SetStoredPixelFormat(settings.spriteVideoFormat);
+    SetStorageMode(static_cast<QXBitmapStorageMode>(settings.bitmapSystemCaching));
     SetTextureWindow({});
 }
 
@@ -275,8 +277,7 @@ bool RQXSprite::UploadToVideoMemory(QXRenderContext* renderContext)
     QXTextureDesc wanted;
     const auto flagIf = [&](bool condition, std::uint32_t flag) { wanted.flags |= condition ? flag : 0; };
     wanted.flags = BareSpriteFlags;
-    flagIf(QXGetRenderSetting(GetContext(), "QX2_3D/TextureCacheManagement", 1) != 0,
-           QXRasterizerObjectFlags::Managed);
+    flagIf(QXGetRenderSettings(GetContext()).textureCacheManagement != 0, QXRasterizerObjectFlags::Managed);
     flagIf(HasBitmapFlags(Flags::VideoHint), QXRasterizerObjectFlags::BitmapFlag40);
     flagIf(IsKeyColorEnabled(), QXRasterizerObjectFlags::ColorKey);
     const bool isChosen = StoredPixelFormat() != JxPixelFormats::Unknown;

@@ -5,6 +5,7 @@
 #include "geometry/material/QXTexture.h"
 #include "render/QXMaterialEffect.h"
 #include "render/QXRenderManager.h"
+#include "render/QXRenderSettings.h"
 
 bool RQXMaterial::ApplyToContext(QXRenderContext* renderContext, bool lighting, int stageNumber)
 {
@@ -27,8 +28,7 @@ bool RQXMaterial::ApplyToContext(QXRenderContext* renderContext, bool lighting, 
     if (IsTwoSided())
         target->WriteRenderState(QXRenderStateId::TwoSidedLighting,
                                  HasTwoSidedLighting() ||
-                                     QXGetRenderSetting(GetContext(), "QX2_3D/ForceTwoSidedLighting", 0) !=
-                                         0);
+                                     QXGetRenderSettings(GetContext()).forceTwoSidedLighting != 0);
     target->WriteRenderState(QXRenderStateId::ShadeMode, stage.shadeMode);
     target->WriteRenderState(QXRenderStateId::FillMode, stage.fillMode);
     target->WriteRenderState(QXRenderStateId::DepthWrite, IsDepthWriteOn());

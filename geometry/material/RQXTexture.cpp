@@ -8,6 +8,7 @@
 #include "mathlib/files/JxFile.h"
 #include "mathlib/files/JxSubFile.h"
 #include "render/QXRenderManager.h"
+#include "render/QXRenderSettings.h"
 #include "render/rasterizer/QXRasterizerObjects.h"
 
 #include <bit>
@@ -39,9 +40,9 @@ bool QXIsPowerOfTwo(int value)
 RQXTexture::RQXTexture(QXEngineContext* context, const char* name)
     : QXTexture(context, name), rasterizerIndex(context, QXRasterizerObjectKind::Texture)
 {
-    SetStoredPixelFormat(QXGetRenderSetting(context, "QX2_3D/TextureVideoFormat", JxPixelFormats::Argb8888));
-    SetStorageMode(
-        static_cast<QXBitmapStorageMode>(QXGetRenderSetting(context, "QX2_3D/BitmapSystemCaching", 0)));
+    const QXRenderSettings& settings = QXGetRenderSettings(context);
+    SetStoredPixelFormat(settings.textureVideoFormat);
+    SetStorageMode(static_cast<QXBitmapStorageMode>(settings.bitmapSystemCaching));
 }
 
 void RQXTexture::BeforeDestroy()

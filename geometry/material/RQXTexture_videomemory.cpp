@@ -7,6 +7,7 @@
 #include "mathlib/files/QXPathSplitter.h"
 #include "mathlib/pictures/JxPixelConverter.h"
 #include "render/QXRenderManager.h"
+#include "render/QXRenderSettings.h"
 #include "render/rasterizer/QXRasterizerContext.h"
 #include "render/rasterizer/QXRasterizerDriver.h"
 #include "render/rasterizer/QXRenderStates.h"
@@ -222,8 +223,7 @@ bool RQXTexture::UploadTo(QXRasterizerContext& target, bool clamp)
     QXTextureDesc wanted;
     const auto flagIf = [&](bool condition, std::uint32_t flag) { wanted.flags |= condition ? flag : 0; };
     wanted.flags = BareTextureFlags;
-    flagIf(QXGetRenderSetting(GetContext(), "QX2_3D/TextureCacheManagement", 1) != 0,
-           QXRasterizerObjectFlags::Managed);
+    flagIf(QXGetRenderSettings(GetContext()).textureCacheManagement != 0, QXRasterizerObjectFlags::Managed);
     flagIf(HasBitmapFlags(QXBitmapDataFlags::VideoHint), QXRasterizerObjectFlags::BitmapFlag40);
     flagIf(HasBitmapFlags(QXBitmapDataFlags::TexelCoordinates), QXRasterizerObjectFlags::TexelCoordinates);
     flagIf(IsCubeMap(), QXRasterizerObjectFlags::CubeMap);

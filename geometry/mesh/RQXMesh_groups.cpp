@@ -4,6 +4,8 @@
 #include "geometry/optimize/TriangleStripBuilder.h"
 #include "geometry/optimize/VertexCacheOptimizer.h"
 #include "mathlib/math/JxStrided.h"
+#include "render/QXRenderManager.h"
+#include "render/QXRenderSettings.h"
 
 #include <numeric>
 
@@ -20,8 +22,6 @@ constexpr int MaxPrimitiveVertices = 65532;
 constexpr int MaxPrimitiveFaces = 65534;
 
 constexpr int MaxGroups = 0x10000;
-
-constexpr int DefaultCacheSize = 16;
 
 } // namespace
 
@@ -272,7 +272,7 @@ void RQXMesh::BuildPrimitives(QXMaterialGroup& group, VertexNumbering& numbering
 void RQXMesh::OptimizePrimitives()
 {
     const bool buildsStrips = HasMeshFlag(Flags::BuildStrips);
-    const int cacheSize = QXGetRenderSetting(GetContext(), "QX2_3D/VertexCache", DefaultCacheSize);
+    const int cacheSize = QXGetRenderSettings(GetContext()).vertexCache;
     if (!buildsStrips && cacheSize <= 0)
         return;
     VertexCacheOptimizer optimizer;

@@ -5,6 +5,7 @@
 #include "geometry/mesh/ScopedBlendFog.h"
 #include "render/QXMaterialEffect.h"
 #include "render/QXRenderManager.h"
+#include "render/QXRenderSettings.h"
 #include "render/QXResolvedMaterial.h"
 #include "render/rasterizer/QXRasterizerContext.h"
 #include "render/rasterizer/QXRasterizerDriver.h"
@@ -167,7 +168,7 @@ bool RQXMesh::SuitsTextureStage(const QXMeshChannel& channel)
     if (!drawsAllFaces || channel.shaderData != nullptr || HasShaderData(channel.material) ||
         HasEffect(&material) || material.GetTexture() == nullptr)
         return false;
-    if (QXGetRenderSetting(GetContext(), "QX2_3D/LinkLightMapTransparency", 0) == 0 && IsDrawnTransparent())
+    if (QXGetRenderSettings(GetContext()).linkLightMapTransparency == 0 && IsDrawnTransparent())
         return false;
     if (!channel.IsLit())
         return true;

@@ -5,6 +5,8 @@
 #include "geometry/mesh/RQXMesh.h"
 #include "geometry/mesh/ResizeFilled.h"
 #include "mathlib/math/JxStrided.h"
+#include "render/QXRenderManager.h"
+#include "render/QXRenderSettings.h"
 
 #include <algorithm>
 #include <bit>
@@ -118,7 +120,7 @@ std::unique_ptr<QXChunk> RQXMesh::SaveState(QXSceneFile* file, std::uint32_t sav
     if (wants(Sections::Progressive) && progressive != nullptr && !progressive->collapseMap.IsEmpty())
         SaveProgressiveData(*chunk);
     if (wants(Sections::Primitives) && (GetMeshFlags() & QXMeshFlags::GroupsBuilt) != 0 &&
-        QXGetRenderSetting(GetContext(), "QX2_3D/SaveOptimizedMesh", 1) != 0)
+        QXGetRenderSettings(GetContext()).saveOptimizedMesh != 0)
         SavePrimitives(*chunk);
     if (wants(Sections::BlendShapes))
         SaveBlendShapes(*chunk);

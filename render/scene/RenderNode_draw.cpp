@@ -6,6 +6,7 @@
 #include "mathlib/JxTimer.h"
 #include "mathlib/math/JxTransform.h"
 #include "render/QXRenderManager.h"
+#include "render/QXRenderSettings.h"
 #include "render/rasterizer/QXRasterizerContext.h"
 #include "render/scene/RenderNode.h"
 #include "render/scene/SceneDrawing.h"
@@ -203,7 +204,7 @@ void RenderRootNode::DrawTransparentList(SceneDrawing& drawing, std::uint32_t dr
     const auto* const end = std::remove_if(blended.begin(), blended.end(), isDone);
     blended.Resize(static_cast<int>(end - blended.begin()));
     if (blended.Count() > 1 &&
-        QXGetRenderSetting(drawing.renderContext->GetContext(), "QX2_3D/SortTransparentObjects", 1) != 0)
+        QXGetRenderSettings(drawing.renderContext->GetContext()).sortTransparentObjects != 0)
         SortTransparent(drawing);
     for (int i = 0; i < blended.Count(); ++i) {
         if (!isDone(blended[i]))

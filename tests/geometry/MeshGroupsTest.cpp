@@ -1,5 +1,4 @@
 #include "Sources/files/QXFile.h"
-#include "Sources/managers/QXVariableManager.h"
 #include "geometry/mesh/QXVertexSplitMap.h"
 #include "render/rasterizer/QXRasterizerObjects.h"
 #include "tests/geometry/MeshTest.h"
@@ -92,8 +91,8 @@ TEST_F(MeshTest, MaterialsDrawTheirFaces)
 
 TEST_F(MeshTest, FacesStayInOrderWithoutVertexCache)
 {
-    std::int32_t cacheSize = 0;
-    context->GetVariableManager()->RegisterIntVariable("QX2_3D/VertexCache", &cacheSize, 0, 0, "");
+    auto* const manager = new RQXRenderManager(context);
+    manager->GetSettings().vertexCache = 0;
     QXMesh* const mesh = CreateWaves(5, 5);
     QXMaterial* const material = CreateMaterial();
     mesh->SetMeshMaterial(material);
@@ -103,7 +102,6 @@ TEST_F(MeshTest, FacesStayInOrderWithoutVertexCache)
     mesh->SetFaceMaterial(0, nullptr);
     EXPECT_EQ(mesh->GetMaterialCount(), 1);
     EXPECT_EQ(DrawnWith(*groups[1]), FacesWith(*mesh, material));
-    context->GetVariableManager()->UnregisterVariable("QX2_3D/VertexCache");
 }
 
 TEST_F(MeshTest, ChannelsDrawTheFacesTheyAreGiven)
