@@ -240,7 +240,7 @@ public:
     /// In frames from the start of the animation.
     float ToEngineTime(TimeValue t) const
     {
-        return (static_cast<float>(t) - running.animationStart) * running.frameFactor;
+        return (static_cast<float>(t) - running.animationStart) / running.ticksPerFrame;
     }
 
     // Deforming meshes, after all nodes are converted.
@@ -298,7 +298,7 @@ public:
         float unitScale = 1.0f;      ///< metres of one host unit
         float animationStart = 0.0f; ///< ticks
         float animationEnd = 0.0f;   ///< ticks
-        float frameFactor = 1.0f;    ///< frames of one tick
+        float ticksPerFrame = 1.0f;
         bool progressShown = false;
         int nodeCount = 0; ///< nodes in the scene
         int nodesDone = 0; ///< nodes converted so far

@@ -95,7 +95,7 @@ void Max2Zko::BeginExport()
     const Interval range = hostInterface->AnimationRange();
     running.animationStart = static_cast<float>(range.start);
     running.animationEnd = static_cast<float>(range.end);
-    running.frameFactor = 1.0f / static_cast<float>(GetTicksPerFrame());
+    running.ticksPerFrame = static_cast<float>(GetTicksPerFrame());
 }
 
 void Max2Zko::ComputeUnitScale()
@@ -183,7 +183,7 @@ void Max2Zko::PlaceRootAtStart()
 void Max2Zko::FinishScene()
 {
     if (QXAnimation* animation = exportContext->CreateAnimation(options.animationName.CStr())) {
-        animation->ResizeLength((running.animationEnd - running.animationStart) * running.frameFactor);
+        animation->ResizeLength((running.animationEnd - running.animationStart) / running.ticksPerFrame);
         animation->LockToFrameRate(true, static_cast<float>(GetFrameRate()));
     }
     if (options.exportAsCharacter) {

@@ -89,6 +89,11 @@ TEST_F(NodeAnimation, LastsAsLongAsInTheHost)
     EXPECT_FLOAT_EQ(animation->ComputeNextFrame(1000), 25);
     // Half a unit for each of the 192 ticks of a frame.
     EXPECT_EQ(static_cast<QXBezierVectorKey*>(position->FetchKey(0))->outTangent.x, 96);
+
+    // A key that is late by a trace misses its frame. No float is 1 / 480 exactly.
+    scene->frameRate = 10;
+    Export();
+    EXPECT_EQ(AnimationOf("Keyed")->FetchPositionController()->FetchKey(1)->time, 10);
 }
 
 TEST_F(NodeAnimation, OtherTransformsAreSampled)
