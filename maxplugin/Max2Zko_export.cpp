@@ -263,6 +263,7 @@ void Max2Zko::SaveScene(QXObjectIdList& list)
                                                                          : QXBitmapSaveMode::RawData);
     constexpr int Compressed = 8;
     engineContext->SetFileWriteMode(options.compressionLevel != 0 ? Compressed : 0);
+    const int usualLevel = engineContext->GetCompressionLevel();
     if (options.compressionLevel != 0)
         engineContext->SetCompressionLevel(options.compressionLevel);
 
@@ -273,6 +274,7 @@ void Max2Zko::SaveScene(QXObjectIdList& list)
         file->AddObjects(list, SaveAll);
         result = file->CompleteSave();
     }
+    engineContext->SetCompressionLevel(usualLevel); // levels save any other one
     Report(ReportLevel::Steps, "\r\n");
     running.isSaved = result == QXResults::Ok;
     if (running.isSaved) {

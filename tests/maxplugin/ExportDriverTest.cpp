@@ -86,6 +86,19 @@ TEST_F(ExportDriver, EachExportBeginsAnew)
     }
 }
 
+TEST_F(ExportDriver, LevelsDontDependOnEarlierExports)
+{
+    exporter.options.SetMode(ExportMode::Level);
+    std::vector<std::string> files;
+    for (const int level : {0, 9, 0}) {
+        exporter.options.compressionLevel = level;
+        Export(folder.File("a.zkc"));
+        files.push_back(TempFolder::Read(folder.File("a.zkc")));
+    }
+    EXPECT_NE(files[0], files[1]);
+    EXPECT_EQ(files[0], files[2]);
+}
+
 TEST_F(ExportDriver, CancelKeepsWhatIsConverted)
 {
     const struct
