@@ -21,6 +21,7 @@
 #include "maxplugin/ExportEngine.h"
 #include "maxplugin/PluginTexts.h"
 #include "platform/host/HostDialogs.h"
+#include "platform/host/HostScript.h"
 
 #include <iterator>
 
@@ -35,7 +36,10 @@ int Max2Zko::HostExport(const char* targetFile, ExportInterface*, Interface* hos
         return 1;
     options.forceAllUVs = true;
     ExportScene(targetFile, host, (exportOptions & ExportOption::SelectedOnly) != 0);
-    if (const std::string failures = UntoldFailures(); !failures.empty())
+    const std::string failures = UntoldFailures();
+    if (suppressPrompts)
+        GetScriptThread(thread_locals_index).listener.Print(failures);
+    else if (!failures.empty())
         ShowMessage(failures, PluginTexts::MessageCaption);
     return 1;
 }

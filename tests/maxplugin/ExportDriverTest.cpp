@@ -1,6 +1,7 @@
 #include "tests/maxplugin/ExporterTest.h"
 
 #include "maxplugin/ExportDialogs.h"
+#include "platform/host/HostScript.h"
 #include "tests/support/SceneFileReader.h"
 
 /// A scene of three nodes that share a triangle; the second stands below the first.
@@ -133,18 +134,25 @@ TEST_F(ExportDriver, FailuresAreToldOnceAtEveryReportLevel)
     exporter.options.ReadChannelsFilename = folder.File("no settings.txt").c_str();
     std::string report;
     use = [&](Dialog& dialog) { report = dialog.Text(ReportTextControl); };
-    for (int level : {0, 1}) {
-        SCOPED_TRACE(level);
-        exporter.options.reportLevel = level;
+    ScriptListener& listener = GetScriptThread(thread_locals_index).listener;
+    const struct
+    {
+        int reportLevel;
+        bool suppressPrompts;
+        const std::string& told;
+    } cases[] = {{0, false, messages}, {0, true, listener.Text()}, {1, false, report}};
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.reportLevel);
+        exporter.options.reportLevel = one.reportLevel;
         exporter.SaveOptions();
         messages.clear();
+        listener.Clear();
         report.clear();
-        plugin->ExportScene(folder.File("no such folder/a.zko"), true, false);
-        const std::string& told = level == 0 ? messages : report;
-        EXPECT_EQ((level == 0 ? report : messages), "");
+        plugin->ExportScene(folder.File("no such folder/a.zko"), one.suppressPrompts, false);
+        EXPECT_EQ(messages + listener.Text() + report, one.told);
         for (const char* failure : {"Not done: channel settings", "Error while saving file: "})
-            EXPECT_NE(told.find(failure), std::string::npos) << failure << " in " << told;
-        EXPECT_EQ(told.find("File saved"), std::string::npos);
+            EXPECT_NE(one.told.find(failure), std::string::npos) << failure << " in " << one.told;
+        EXPECT_EQ(one.told.find("File saved"), std::string::npos);
     }
     exporter.SetDefaultOptions();
     Export(folder.File("a.zko"));
