@@ -86,8 +86,8 @@ void Max2Zko::BeginExport()
     if (options.ReportToFile) {
         exportLog = std::make_unique<GeFileLog>(options.ReportFilename.CStr());
         if (!exportLog->Open()) {
+            Report(ReportLevel::Always, "Not written: report file %s\r\n", exportLog->GetFileName());
             exportLog.reset();
-            Report(ReportLevel::Always, "Not written: report file %s\r\n", options.ReportFilename.CStr());
         }
     }
     exportContext->SetLog(exportLog.get());
