@@ -130,7 +130,7 @@ public:
     [[gnu::format(printf, 3, 4)]] void Report(int level, const char* format, ...);
     /// At every level: nobody shall take the file for the whole scene.
     void ReportNotConverted(const char* what, const std::string& name);
-    /// The same for a part of a node, whose own line in the report has begun.
+    /// The same for shapes and materials, which files of an animation alone never hold.
     void ReportPartNotConverted(const char* what, const std::string& name);
     /// What files have no place for. No failure, so it stands in the report alone.
     void ReportLeftOut(const char* what, const std::string& name);
@@ -328,6 +328,8 @@ private:
     void RunPostPasses();
     void SaveScene(QXObjectIdList& list);
 
+    /// Ends the report's line about a node or a material, if one has begun.
+    void EndLine();
     void ComputeUnitScale();
     /// Whether a biped's own controllers move the node.
     static bool IsBiped(const Node& node);

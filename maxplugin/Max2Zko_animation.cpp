@@ -131,7 +131,7 @@ void Max2Zko::ConvertNodeAnimation(Node& node, RQX3dEntity& entity)
     QXObjectAnimation* animation =
         exportContext->CreateObjectAnimation(&entity, entity.GetName(), GeKeyOf(&node));
     if (!animation) {
-        ReportPartNotConverted("animation of", node.name);
+        ReportNotConverted("animation of", node.name);
         return;
     }
     const bool isSampled = ConvertTransform(node, *animation);

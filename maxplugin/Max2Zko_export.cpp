@@ -246,7 +246,7 @@ void Max2Zko::RunPostPasses()
         check("sharing of identical animations", scene.ShareIdenticalAnimations());
     if (options.LOD)
         check("levels of detail", scene.FindNamedLODGlobal("LOD", 1));
-    if (options.ReadChannels)
+    if (options.ReadChannels && !options.exportAnimationOnly)
         check("channel settings", scene.ReadChannelSettings(options.ReadChannelsFilename.CStr()));
 
     QXAnimation* animation = scene.GetCurrentAnimation();

@@ -56,8 +56,11 @@ void Max2Zko::ConvertDeformation(Node& node)
     if (!options.exportAnimation || rests)
         return;
     if (entity->GetActiveMesh() != nullptr)
-        SampleDeformation(node, *entity);
-    else
+        return SampleDeformation(node, *entity);
+    // Bones and helpers have no shape that could be lost.
+    const bool isBone = IsBiped(node) || object->Class() == BoneObjectClass;
+    const bool isSolid = object->SuperClass() == GeometrySuperClass && !isBone;
+    if (isSolid || entity->ClassId() == QXClassIds::Curve)
         ReportNotConverted("deformation of", node.name);
 }
 

@@ -20,6 +20,12 @@ void Max2Zko::Report(int level, const char* format, ...)
         exportLog->Printf("%s", message.CStr());
 }
 
+void Max2Zko::EndLine()
+{
+    if (!reportBuffer.ends_with('\n'))
+        Report(ReportLevel::Steps, "\r\n");
+}
+
 JxString Max2Zko::Indentation() const
 {
     return JxString(std::string(static_cast<std::size_t>(std::max(running.indentDepth, 0)), ' ').c_str());
@@ -30,21 +36,22 @@ JxString Max2Zko::Indentation() const
 
 void Max2Zko::ReportNotConverted(const char* what, const std::string& name)
 {
+    EndLine();
     Report(ReportLevel::Always, "%sNot converted: %s %s\r\n", Indentation().CStr(), what, name.c_str());
 }
 
 void Max2Zko::ReportPartNotConverted(const char* what, const std::string& name)
 {
-    Report(ReportLevel::Steps, "\r\n");
-    ReportNotConverted(what, name);
+    if (!options.exportAnimationOnly)
+        ReportNotConverted(what, name);
 }
 
 void Max2Zko::ReportLeftOut(const char* what, const std::string& name)
 {
     if (!running.leftOut.insert(std::string(what) + ' ' + name).second)
         return;
-    const char* const lineEnd = reportBuffer.ends_with('\n') ? "" : "\r\n";
-    Report(ReportLevel::Steps, "%s%sLeft out: %s %s\r\n", lineEnd, Indentation().CStr(), what, name.c_str());
+    EndLine();
+    Report(ReportLevel::Steps, "%sLeft out: %s %s\r\n", Indentation().CStr(), what, name.c_str());
 }
 
 std::string Max2Zko::UntoldFailures() const

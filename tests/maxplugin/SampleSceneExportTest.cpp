@@ -211,7 +211,11 @@ TEST_F(SampleSceneExport, ScriptsExportTheSelectionOrTheAnimationAlone)
     EXPECT_EQ(namesOf(QXClassIds::Curve), std::set<std::string>{"Path"});
     EXPECT_EQ(namesOf(QXClassIds::ObjectAnimation).count("Box"), 1u);
 
+    // That its materials and splines aren't converted as a whole is no loss there.
+    ScriptListener& listener = GetScriptThread(thread_locals_index).listener;
+    listener.Clear();
     EXPECT_EQ(RunScript("export2zko \"" + target + "\" false 3"), &ok);
+    EXPECT_EQ(listener.Text(), "");
     Load(target);
     EXPECT_EQ(namesOf(QXClassIds::KeyedAnimation), std::set<std::string>{"Animation"});
     EXPECT_EQ(file->objects.size(), 1u + static_cast<std::size_t>(file->Count(QXClassIds::ObjectAnimation)));
