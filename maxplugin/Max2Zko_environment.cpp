@@ -20,8 +20,12 @@ void Max2Zko::ConvertEnvironment()
 
     for (int i = 0; i < hostInterface->AtmosphericEffectCount(); ++i) {
         const AtmosphericEffect* effect = hostInterface->AtmosphericEffectAt(i);
-        if (effect == nullptr || !effect->isFog || effect->fogType == AtmosphericEffect::LayeredFog)
+        if (effect == nullptr)
             continue;
+        if (!effect->isFog || effect->fogType == AtmosphericEffect::LayeredFog) {
+            ReportLeftOut("effect", effect->name);
+            continue;
+        }
         environment.fogColor = ToEngineColor(effect->color);
         if (effect->fogsBackground)
             environment.backgroundColor = environment.fogColor;

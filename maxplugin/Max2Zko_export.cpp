@@ -150,6 +150,9 @@ void Max2Zko::ConvertScene()
         // Its shares of a range would count as distances, and hide all that is further than 1 unit away.
         if (environment.fogMode == QXFogMode::Linear)
             environment.fogMode = QXFogMode::None;
+    } else if (options.exportAsLevel && !environment.startingCamera) {
+        Report(ReportLevel::Steps, "Not in the file: starting camera %s\r\n",
+               options.startingCameraName.CStr());
     }
 
     Report(ReportLevel::Steps, "\r\n------ Exporting animated meshes ------\r\n");
@@ -246,8 +249,10 @@ void Max2Zko::RunPostPasses()
         check("sharing of identical animations", scene.ShareIdenticalAnimations());
     if (options.LOD)
         check("levels of detail", scene.FindNamedLODGlobal("LOD", 1));
-    if (options.ReadChannels && !options.exportAnimationOnly)
-        check("channel settings", scene.ReadChannelSettings(options.ReadChannelsFilename.CStr()));
+    if (options.ReadChannels && !options.exportAnimationOnly) {
+        const std::string file = options.ReadChannelsFilename.CStr();
+        check(("channel settings of " + file).c_str(), scene.ReadChannelSettings(file.c_str()));
+    }
 
     QXAnimation* animation = scene.GetCurrentAnimation();
     if (!animation)

@@ -150,7 +150,8 @@ TEST_F(ExportDriver, FailuresAreToldOnceAtEveryReportLevel)
         report.clear();
         plugin->ExportScene(folder.File("no such folder/a.zko"), one.suppressPrompts, false);
         EXPECT_EQ(messages + listener.Text() + report, one.told);
-        for (const char* failure : {"Not done: channel settings", "Error while saving file: "})
+        for (const char* failure :
+             {"Not done: channel settings of ", "no settings.txt", "Error while saving file: "})
             EXPECT_NE(one.told.find(failure), std::string::npos) << failure << " in " << one.told;
         EXPECT_EQ(one.told.find("File saved"), std::string::npos);
     }

@@ -127,6 +127,10 @@ TEST_F(LeftOut, ReportNamesWhatFilesHaveNoPlaceFor)
     light->validity = Interval::Instant(0);
     Add("Lamp", light);
 
+    scene->environment.effects.push_back(std::make_unique<AtmosphericEffect>(
+        AtmosphericEffect{.name = "Mist", .fogType = AtmosphericEffect::LayeredFog}));
+
+    exporter->options.SetMode(ExportMode::Level);
     exporter->options.reportLevel = ReportLevel::Steps;
     exporter->options.forceAllUVs = true;
     exporter->options.exportAlphaMap = true;
@@ -160,7 +164,9 @@ TEST_F(LeftOut, ReportNamesWhatFilesHaveNoPlaceFor)
                          "roll of Tilted Eye",
                          "light beyond 200 units of Lamp",
                          "changes of colour and cone of Lamp",
+                         "effect Mist",
                      }))
         << report;
+    EXPECT_NE(report.find("Not in the file: starting camera Camera01\r\n"), std::string::npos) << report;
 }
 } // namespace
