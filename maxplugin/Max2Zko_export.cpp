@@ -288,6 +288,8 @@ void Max2Zko::SaveScene(QXObjectIdList& list)
     running.isSaved = result == QXResults::Ok;
     if (running.isSaved) {
         Report(ReportLevel::Steps, "File saved succesfully\r\n");
+        if (running.nodesDone == 0 || list.IsEmpty())
+            Report(ReportLevel::Always, "Nothing exported: the file is empty\r\n");
         return;
     }
     Report(ReportLevel::Always, "Error while saving file: %s\r\n", QXErrorMessage(result));

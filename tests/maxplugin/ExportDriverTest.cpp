@@ -194,6 +194,7 @@ TEST_F(ExportDriver, NamedSelectionsBecomeGroupsInFront)
     exporter.options.SetMode(ExportMode::AnimationOnly);
     Export(folder.File("a.zko"));
     EXPECT_EQ(Content(folder.File("a.zko")), std::vector<std::string>{});
+    EXPECT_EQ(exporter.UntoldFailures(), "Nothing exported: the file is empty\r\n");
 }
 
 TEST_F(ExportDriver, HostsMenuUsesSavedOptionsAndTheFilesKind)
