@@ -293,4 +293,7 @@ void Max2Zko::SaveScene(QXObjectIdList& list)
         return;
     }
     Report(ReportLevel::Always, "Error while saving file: %s\r\n", QXErrorMessage(result));
+    if (result == QXResults::OutOfMemory)
+        Report(ReportLevel::Always, "A file holds 2 GB at most. "
+                                    "\"Store only texture filenames\" keeps images out of it.\r\n");
 }
