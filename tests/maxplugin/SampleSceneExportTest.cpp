@@ -211,7 +211,7 @@ TEST_F(SampleSceneExport, ScriptsExportTheSelectionOrTheAnimationAlone)
     EXPECT_EQ(namesOf(QXClassIds::Curve), std::set<std::string>{"Path"});
     EXPECT_EQ(namesOf(QXClassIds::ObjectAnimation).count("Box"), 1u);
 
-    // That its materials and splines aren't converted as a whole is no loss there.
+    // Such a file holds no materials and splines, so none of them is lost.
     ScriptListener& listener = GetScriptThread(thread_locals_index).listener;
     listener.Clear();
     EXPECT_EQ(RunScript("export2zko \"" + target + "\" false 3"), &ok);
