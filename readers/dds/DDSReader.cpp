@@ -352,11 +352,11 @@ bool DDSReader::Encode(const QXBitmapSettings& settings, OutputBlock& file) cons
     const std::int32_t formatNumber = settings.GetOption(QXDdsSettings::Format);
     const JxPixelFormat format = FormatOfNumber(formatNumber);
     const JxImageDesc& given = settings.desc;
-    if (format == JxPixelFormats::Unknown || settings.data == nullptr ||
-        PackedSize(given.width, given.height, 32) == 0)
+    const std::int64_t size = QXPictureSize(given.width, given.height, format);
+    if (size == 0 || settings.data == nullptr || PackedSize(given.width, given.height, 32) == 0)
         return false;
     const JxImageDesc picture = DescribePicture(format, given.width, given.height);
-    std::uint8_t* const start = file.Extend(HeaderSize + QXPictureSize(given.width, given.height, format));
+    std::uint8_t* const start = file.Extend(HeaderSize + size);
     if (start == nullptr || !SavePicture(settings, format, start + HeaderSize))
         return false;
     WriteHeader(picture, formatNumber, start);
