@@ -174,9 +174,12 @@ QXAnimation* RQXKeyedAnimation::MakeMergedAnimation(QXAnimation* other, bool dyn
     character->JoinSameScenes(result);
     result->merged = true;
 
-    const bool otherLastsLonger =
-        other->QueryLength() * std::abs(QueryFrameRate()) > QueryLength() * std::abs(other->QueryFrameRate());
-    const QXAnimation& longer = otherLastsLonger ? *other : *this;
+    // One that stands still doesn't keep the other from playing.
+    const auto secondsOf = [](const QXAnimation& animation) {
+        const float frameRate = std::abs(animation.QueryFrameRate());
+        return frameRate != 0.0f ? animation.QueryLength() / frameRate : 0.0f;
+    };
+    const QXAnimation& longer = secondsOf(*other) > secondsOf(*this) ? *other : *this;
     const float length = longer.QueryLength();
     result->LockToFrameRate(longer.IsFrameRateLocked(), std::abs(longer.QueryFrameRate()));
 

@@ -283,12 +283,12 @@ TEST_F(RQXKeyedAnimationTest, MergesWithAnother)
         EXPECT_TRUE(static_cast<QXObjectAnimation*>(object)->SamplePosition(5, position));
     }
 
-    // Who has more frames needn't last longer.
+    // Who has more frames needn't last longer. One that stands still doesn't count.
     run->LockToFrameRate(true, 60);
-    for (const auto& [frameRate, length] : {std::pair(60.0f, 20.0f), std::pair(24.0f, 10.0f)}) {
-        walk->LockToFrameRate(true, frameRate);
+    for (const auto& [frameRate, mergedRate, length] : {std::tuple(60, 60, 20), {24, 24, 10}, {0, 60, 20}}) {
+        walk->LockToFrameRate(true, static_cast<float>(frameRate));
         const QXAnimation* const timed = walk->MakeMergedAnimation(run, false);
-        EXPECT_EQ(timed->QueryFrameRate(), frameRate);
+        EXPECT_EQ(timed->QueryFrameRate(), mergedRate);
         EXPECT_EQ(timed->QueryLength(), length);
     }
 
