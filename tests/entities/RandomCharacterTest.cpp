@@ -430,7 +430,6 @@ void RandomCharacter::ChangeAnimations(RQXCharacter& one)
     case 1:
         if (QXAnimation* const merged = animation->MakeMergedAnimation(AnyAnimation(one), false)) {
             hasMerged = true;
-            merged->LockToFrameRate(true, 1000);
             if (Below(2) == 0)
                 one.AddCharacterAnimation(merged);
             one.SetNextAnimation(merged, Transition::KeepSpeed | Transition::ToGivenFrame, 5);
