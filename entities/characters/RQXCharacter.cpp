@@ -117,6 +117,7 @@ QXResult RQXCharacter::RemovePart(RQXBodyPart* part)
     if (part == nullptr || parts.EraseValue(part) == nullptr)
         return QXResults::InvalidParameter;
     part->SetOwnerCharacter(nullptr);
+    part->SetDrivingAnimation(nullptr); // at its end it lets go of listed parts only
     if (part == floorReference) {
         floorReference = nullptr;
         FindFloorReference();
@@ -133,8 +134,8 @@ void RQXCharacter::SetRootPart(RQXBodyPart* part)
 {
     if (part == rootPart)
         return;
-    // One that is listed still belongs to the character.
-    if (rootPart != nullptr && !parts.Contains(rootPart))
+    // One that is listed still belongs to the character, and one that another has taken to that one.
+    if (rootPart != nullptr && rootPart->GetOwnerCharacter() == this && !parts.Contains(rootPart))
         rootPart->SetOwnerCharacter(nullptr);
     rootPart = part;
     if (part != nullptr)

@@ -30,6 +30,11 @@ TEST_F(CharacterTest, GathersPartsAroundItsRoot)
     EXPECT_EQ(leg->GetOwnerCharacter(), other);
     EXPECT_EQ(character->PartCount(), 2);
     EXPECT_EQ(character->RemovePart(leg), -1);
+
+    // The root part, too, stays with who takes it.
+    other->AddPart(body);
+    character->SetRootPart(root);
+    EXPECT_EQ(body->GetOwnerCharacter(), other);
 }
 
 TEST_F(CharacterTest, FindsTheFloorByTheNamesBelowTheRoot)
@@ -155,9 +160,11 @@ TEST_F(CharacterTest, RestoresThePartsWithItsOwnState)
     arm->SetLocation({7, 0, 0});
     auto* const other = Create<RQXCharacter>(QXClassIds::Character);
     other->AddPart(arm);
+    arm->SetDrivingAnimation(CreateAnimation()); // of the other one
     EXPECT_EQ(character->LoadState(state.get(), nullptr), 0);
     EXPECT_EQ(arm->GetWorldTransform().GetRow(3).x, 1);
     EXPECT_EQ(arm->GetOwnerCharacter(), character);
+    EXPECT_EQ(arm->GetDrivingAnimation(), nullptr);
     EXPECT_EQ(other->PartCount(), 0);
 
     // Cut off anywhere, the state still leaves a whole character.
