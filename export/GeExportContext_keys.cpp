@@ -12,6 +12,7 @@
 #include <array>
 #include <cmath>
 #include <limits>
+#include <unordered_map>
 
 namespace {
 
@@ -224,23 +225,30 @@ float Largest(const JxVec3& factors)
     return std::max({std::abs(factors.x), std::abs(factors.y), std::abs(factors.z)});
 }
 
-/// How long a length of 1 in the entity's position keys is in the world, at least 1.
-float StretchOfPositions(const QXObjectAnimation& animation)
+/// The largest factor among the keys; 0 without any.
+float LargestScale(QXAnimController* scales)
 {
-    const RQX3dEntity* entity = animation.FetchEntity();
-    JxVec3 scale;
-    if (entity && entity->GetParentEntity())
-        entity->GetParentEntity()->GetScaling(scale, false);
-    return std::max(1.0f, Largest(scale));
+    float largest = 0.0f;
+    for (int i = 0; scales && i < scales->GetKeyCount(); ++i)
+        largest = std::max(largest, Largest(static_cast<QXVectorKey*>(scales->FetchKey(i))->value));
+    return largest;
 }
 
-/// The largest factor among the keys, at most 1.
-float SizeOfScales(QXAnimController* scales)
+/// How long a length of 1 in the entity's position keys gets in the world, at least 1. What it hangs on may
+/// grow from nothing.
+float StretchOfPositions(const QXObjectAnimation& animation)
 {
-    float size = 0.0f;
-    for (int i = 0; scales && i < scales->GetKeyCount(); ++i)
-        size = std::max(size, Largest(static_cast<QXVectorKey*>(scales->FetchKey(i))->value));
-    return std::min(size, 1.0f);
+    float stretch = 1.0f;
+    const RQX3dEntity* entity = animation.FetchEntity();
+    while (entity && (entity = entity->GetParentEntity())) {
+        JxVec3 scale;
+        entity->GetScaling(scale);
+        float largest = Largest(scale);
+        for (int i = 0; i < entity->AnimationCount(); ++i)
+            largest = std::max(largest, LargestScale(entity->AnimationAt(i)->FetchScaleController()));
+        stretch *= largest;
+    }
+    return std::max(stretch, 1.0f);
 }
 
 } // namespace
@@ -274,6 +282,12 @@ int GeExportContext::ReduceKeys(QXAnimation* animation, float threshold)
 {
     if (!animation)
         return -1;
+    // Entities that share their keys may hang on parents of other sizes.
+    std::unordered_map<const QXObjectAnimation*, float> stretches;
+    ForEachAnimation(*animation, [&](const QXObjectAnimation& one) {
+        float& stretch = stretches[one.FetchControllerOwner()];
+        stretch = std::max(stretch, StretchOfPositions(one));
+    });
     int removed = 0;
     ForEachAnimation(*animation, [&](QXObjectAnimation& one) {
         if (BorrowsKeys(one))
@@ -283,12 +297,13 @@ int GeExportContext::ReduceKeys(QXAnimation* animation, float threshold)
                 removed += KeyReduction(*controller, tolerance).Run();
         };
         // Morph keys all stay: they hold whole meshes, which can't be told from one sample.
-        reduce(one.FetchPositionController(), threshold * lengthUnit / StretchOfPositions(one));
+        reduce(one.FetchPositionController(), threshold * lengthUnit / stretches[one.FetchControllerOwner()]);
         // What is little for a place would wipe out nearly every turn.
         const float forTurns = std::min(threshold, 0.01f);
         reduce(one.FetchRotationController(), forTurns);
         reduce(one.FetchScaleAxisController(), forTurns);
-        reduce(one.FetchScaleController(), forTurns * SizeOfScales(one.FetchScaleController()));
+        reduce(one.FetchScaleController(),
+               forTurns * std::min(LargestScale(one.FetchScaleController()), 1.0f));
     });
     return removed;
 }

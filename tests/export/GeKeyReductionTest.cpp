@@ -128,9 +128,18 @@ TEST_F(GeKeyReduction, ThresholdsForPlacesLeaveTurnsAndOtherUnitsAlone)
 
 TEST_F(GeKeyReduction, ScaledThingsMoveOn)
 {
-    RQX3dEntity* cupboard = scene->CreateEntity("cupboard", 2);
-    cupboard->SetScaling({100, 100, 100});
-    entity->AttachToParent(cupboard, false);
+    RQX3dEntity* shop = scene->CreateEntity("shop", 2);
+    shop->SetScaling({0, 0, 0});
+    const QXVectorKey grown{1, {10, 10, 10}};
+    scene->CreateObjectAnimation(shop, "shop", 2)
+        ->MakeController(QXControllerType::LinearScale)
+        ->InsertKey(&grown);
+    RQX3dEntity* cupboard = scene->CreateEntity("cupboard", 3);
+    cupboard->AttachToParent(shop, false);
+    cupboard->SetScaling({10, 10, 10});
+    RQX3dEntity* other = scene->CreateEntity("other", 4);
+    other->AttachToParent(cupboard, false);
+    scene->CreateObjectAnimation(other, "other", 4)->ShareControllers(object);
     QXAnimController* drawer = Fill<QXVectorKey>(QXControllerType::LinearPosition,
                                                  {{0, {0, 0, 0}}, {1, {0.9f, 0, 0}}, {2, {0.901f, 0, 0}}});
     QXAnimController* heart =
