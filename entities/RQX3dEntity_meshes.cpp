@@ -8,6 +8,8 @@
 #include "geometry/mesh/ResizeFilled.h"
 
 #include <algorithm>
+#include <map>
+#include <string_view>
 
 using EntityFlags = QX3dEntityFlags;
 using RenderFlags = QX3dRenderFlags;
@@ -25,12 +27,15 @@ QXMesh* RQX3dEntity::SelectMesh(QXMesh* mesh, bool addToList)
         ForceBox(nullptr, false);
     if (skin != nullptr)
         KeepPositionsOutOfFiles(false);
-    // Forms of one face share their shapes, and it keeps its expression. Several shapes may have one name.
+    // Forms of one face share their shapes, and it keeps its expression. Of several shapes with one name,
+    // each takes the weight of its counterpart.
+    std::multimap<std::string_view, float> expression;
+    for (int i = 0; activeMesh != nullptr && i < activeMesh->GetBlendShapeCount(); ++i)
+        expression.emplace(activeMesh->GetBlendShapeName(i).CStr(), GetShapeWeight(i));
     JxArray<float> weights;
     for (int i = 0; mesh != nullptr && i < mesh->GetBlendShapeCount(); ++i) {
-        const JxString& name = mesh->GetBlendShapeName(i);
-        const bool hasSameIndex = activeMesh != nullptr && activeMesh->GetBlendShapeName(i) == name;
-        weights.PushBack(hasSameIndex ? GetShapeWeight(i) : GetShapeWeightByName(name.CStr()));
+        const auto shape = expression.extract(mesh->GetBlendShapeName(i).CStr());
+        weights.PushBack(shape ? shape.mapped() : 0.0f);
     }
     shapeWeights = std::move(weights);
 

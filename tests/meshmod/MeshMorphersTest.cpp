@@ -147,6 +147,8 @@ TEST_F(MeshMorphersTest, WhoeverShowsTheWorkingMeshGetsItsOwnBack)
     shapes.names.PushBack("smile");
     shapes.names.PushBack("smile");
     own->SetBlendShapes(shapes);
+    shapes.names.Insert(0, "frown");
+    AddMesh("start", {{}})->SetBlendShapes(shapes);
     entity->SelectMesh(nullptr);
     entity->SelectMesh(own);
     entity->SetShapeWeight(1, 0.5f);
@@ -156,12 +158,12 @@ TEST_F(MeshMorphersTest, WhoeverShowsTheWorkingMeshGetsItsOwnBack)
     const int meshCount = context->CountObjectsOfClass(QXClassIds::Mesh);
 
     // One block works on two entities in turn.
-    QXBehavior* morpher = Make("Mesh Morpher", level, {"own", "own"});
+    QXBehavior* morpher = Make("Mesh Morpher", level, {"start", "start"});
     auto* target = Create<QXParameter>(QXClassIds::Parameter);
     Aim(morpher, target, "Entity");
     Run(morpher);
     EXPECT_NE(entity->GetActiveMesh(), own);
-    EXPECT_EQ(entity->GetShapeWeight(1), 0.5f);
+    EXPECT_EQ(entity->GetShapeWeight(2), 0.5f);
     target->ParseValueText("second");
     Run(morpher);
     EXPECT_EQ(entity->GetActiveMesh(), own);
