@@ -91,7 +91,8 @@ GeExportContext::FormJoiner::Name::Name(const char* text) : whole(text)
     constexpr std::string_view Mesh = "_Mesh";
     constexpr std::string_view Piece = "_Mesh_SM";
     const std::size_t end = whole.rfind(Piece);
-    if (end != std::string::npos) {
+    if (end != std::string::npos &&
+        whole.find_first_not_of("0123456789", end + Piece.size()) == std::string::npos) {
         piece = std::atoi(whole.c_str() + end + Piece.size());
         whole.resize(end + Mesh.size());
     }

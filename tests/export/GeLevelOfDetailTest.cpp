@@ -59,8 +59,8 @@ TEST_F(GeLevelOfDetail, SimplerMeshesJoinTheFullOneByTheirNames)
     RQX3dEntity* copy = scene->Create3dObject("TreeCopy", 50);
     copy->SelectMesh(tree->GetActiveMesh());
     RQX3dEntity* other = Show("Tree_LOD0");
-    const RQX3dEntity* wreck = Show("EXPLODED_Mesh_01");
-    Show("EXPLODED_Mesh_01_LOD1");
+    const RQX3dEntity* wreck = Show("EXPLODED_Mesh_SMALL");
+    Show("EXPLODED_Mesh_SMALL_LOD1");
     EXPECT_EQ(scene->FindNamedLODGlobal("LOD", 1), 2);
 
     for (RQX3dEntity* entity : {tree, copy}) {
