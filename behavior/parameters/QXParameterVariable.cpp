@@ -6,6 +6,7 @@
 #include "Sources/managers/QXParameterManager.h"
 #include "Sources/managers/QXVariableManager.h"
 #include "Sources/objects/QXObjectState.h"
+#include "behavior/parameters/QXParameterTypes.h"
 
 #include <cstring>
 
@@ -68,12 +69,14 @@ QXResult QXParameterVariable::BindVariable(const char* name)
     if (variableName == name)
         return QXResults::Ok;
     const QXGuid guid = variables->GetVariableParameterType(name);
-    const QXParameterTypeRecord* record = GetContext()->GetParameterManager()->GetTypeRecordByGuid(guid);
-    if (guid.first == 0 || guid.second == 0 || record == nullptr)
+    if (guid.first == 0 || guid.second == 0)
         return QXResults::InvalidParameter;
 
     LoseType();
-    type = record;
+    const QXParameterManager& types = *GetContext()->GetParameterManager();
+    type = types.GetTypeRecordByGuid(guid);
+    if (type == nullptr) // a range: its text is the plain number
+        type = types.GetTypeRecordByGuid(QXParameterTypes::Integer);
     variableName = name;
     FindVariable();
     if (GetName() == nullptr || std::strcmp(name, GetName()) != 0)

@@ -23,9 +23,11 @@ TEST_F(QXParameterVariableTest, VariableParametersAreTheVariable)
 {
     QXVariableManager* variables = context->GetVariableManager();
     std::int32_t number = 0;
+    std::int32_t ranged = 0;
     std::int32_t fixed = 0;
     JxString text;
     variables->RegisterIntVariable("Test/Number", &number, 5, 0, "");
+    variables->RegisterIntVariableRep("Test/Range", &ranged, 70, 0, "range:0;100", "");
     variables->RegisterIntVariable("Test/Fixed", &fixed, 0, QXVariableFlags::ReadOnly, "");
     variables->RegisterStringVariable("Test/Text", &text, "none", 0, "");
     fixed = 9;
@@ -45,6 +47,9 @@ TEST_F(QXParameterVariableTest, VariableParametersAreTheVariable)
     EXPECT_EQ(number, 7);
     EXPECT_EQ(watcher.reads, 1);
     EXPECT_EQ(watcher.writes, 2);
+
+    EXPECT_EQ(parameter->BindVariable("Test/Range"), 0);
+    EXPECT_EQ(TextOf(parameter), "70");
 
     EXPECT_EQ(parameter->BindVariable("Test/Fixed"), 0);
     EXPECT_EQ(parameter->StoreValue(&number), 0);
@@ -74,7 +79,7 @@ TEST_F(QXParameterVariableTest, VariableParametersAreTheVariable)
     EXPECT_EQ(TextOf(loaded), "0,0,0");
     EXPECT_EQ(number, 7);
     variables->RemoveWatcher("Test/Number");
-    for (const char* name : {"Test/Number", "Test/Fixed", "Test/Text"})
+    for (const char* name : {"Test/Number", "Test/Range", "Test/Fixed", "Test/Text"})
         variables->UnregisterVariable(name);
     EXPECT_EQ(parameter->ReadValueAddress(), nullptr);
 }
