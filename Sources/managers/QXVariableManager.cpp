@@ -516,7 +516,7 @@ QXResult QXVariableManager::LoadSavedData(QXChunk* chunk, QXSceneFile* file)
         if (!representationTypes.Contains(representation))
             RegisterRepresentationType(representation.CStr(), type);
     }
-    return QXResults::Ok;
+    return chunk->LoadResult();
 }
 
 QXResult QXVariableManager::PostClearAll()

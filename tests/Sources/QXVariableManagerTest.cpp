@@ -7,6 +7,7 @@
 #include "Sources/managers/QXParameterManager.h"
 #include "Sources/pictures/QXBitmapSettings.h"
 #include "behavior/parameters/QXParameterTypes.h"
+#include "tests/support/ChunkSections.h"
 #include "tests/support/EngineTest.h"
 #include "tests/support/TempFolder.h"
 
@@ -279,6 +280,12 @@ TEST_F(QXVariables, GoWithALevelWhenMarkedOrModified)
     variables.RegisterRepresentationType("enum:1=One", QXParameterTypes::Float);
     other->ClearAll();
     EXPECT_GE(parameters.GetTypeIndex(QXParameterTypes::Float), 0);
+
+    const std::unique_ptr<QXChunk> damaged = MakeChunk(10, [](QXChunk& chunk) {
+        chunk.BeginSection(0x98CC3CC9);
+        chunk.PutInt(1000000); // values follow, but none does
+    });
+    EXPECT_EQ(variables.LoadSavedData(damaged.get(), nullptr), -22);
     QXDeleteContext(other);
 }
 } // namespace
