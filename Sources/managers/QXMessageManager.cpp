@@ -195,13 +195,14 @@ QXResult QXMessageManager::EndFrame()
     return QXResults::Ok;
 }
 
-bool QXMessageManager::IsWaitMet(const QXMessageWait& wait, const QXMessage* message, QXObject* target) const
+bool QXMessageManager::IsWaitMet(const QXMessageWait& wait, const QXMessage* message, QXObject* target,
+                                 const JxArray<QXBeObject*>& members) const
 {
     bool reached = wait.object == target;
     if (message->mode == QXMessage::ToClass)
         reached = QXObjectDerivesFrom(wait.object, message->recipient);
-    else if (QXObjectDerivesFrom(target, QXClassIds::Group) && message->mode == QXMessage::ToGroupMembers)
-        reached = reached || wait.object->IsInGroup(static_cast<QXGroup*>(target));
+    else if (!members.IsEmpty())
+        reached = members.Contains(wait.object);
     else if (QXObject* character = CharacterOf(target))
         reached = reached || wait.object == character;
     if (!reached || wait.behavior == nullptr)
@@ -214,10 +215,13 @@ void QXMessageManager::WakeWaiting(QXMessage* message, QXObject* target)
 {
     if (message->type < 0 || message->type >= waits.Count() || waits[message->type] == nullptr)
         return;
+    JxArray<QXBeObject*> members;
+    if (message->mode == QXMessage::ToGroupMembers && QXObjectDerivesFrom(target, QXClassIds::Group))
+        members = static_cast<QXGroup*>(target)->ListAll(QXGroup::GroupPlace::BeforeMembers);
     JxArray<QXMessageWait>& list = *waits[message->type];
     for (int i = 0; i < list.Count();) {
         const QXMessageWait wait = list[i];
-        if (!IsWaitMet(wait, message, target)) {
+        if (!IsWaitMet(wait, message, target, members)) {
             ++i;
             continue;
         }

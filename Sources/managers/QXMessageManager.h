@@ -73,7 +73,9 @@ private:
 
     void RecycleMessage(QXMessage* message);
     void Receive(QXBeObject* object, QXMessage* message);
-    bool IsWaitMet(const QXMessageWait& wait, const QXMessage* message, QXObject* target) const;
+    /// The members are all of the group that the message goes to, itself included; none for other messages.
+    bool IsWaitMet(const QXMessageWait& wait, const QXMessage* message, QXObject* target,
+                   const JxArray<QXBeObject*>& members) const;
     void WakeWaiting(QXMessage* message, QXObject* target);
     void RegisterStandardTypes();
     void ReleaseReceived();

@@ -70,6 +70,13 @@ TEST_F(QXMessages, ReachWhoTheyAreSentToForOneFrame)
         messages.EndFrame();
         EXPECT_EQ(other->GetLastFrameMessageCount(), 0);
     }
+
+    // Who waits for the next message only is woken in nested groups, too.
+    member->ChangeWaitCount(-1);
+    messages.AddWait(0, member, nullptr, nullptr);
+    messages.SendMessage(0, QXMessage::ToGroupMembers, outer->GetId());
+    messages.EndFrame();
+    EXPECT_EQ(member->GetLastFrameMessageCount(), 1);
 }
 
 TEST_F(QXMessages, EndWithTheirParameters)
