@@ -179,7 +179,6 @@ void QXBeObject::ReplaceScripts(QXChunk& chunk)
                 continue;
             replaced.PushBack(present->GetId());
             scripts->RemoveAt(i);
-            break;
         }
     }
     for (QXBehavior* script : loaded)

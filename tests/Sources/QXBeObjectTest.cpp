@@ -132,7 +132,7 @@ TEST_F(QXBeObjectTest, LoadedScriptsReplaceThoseOfTheirNames)
         script->SetType(QXBehaviorType::Script);
         return script;
     };
-    QXBehavior* present[] = {makeScript("Walk"), makeScript("Run")};
+    QXBehavior* present[] = {makeScript("Walk"), makeScript("Walk"), makeScript("Run")};
     for (QXBehavior* script : present) {
         script->SetOwner(object);
         object->AddScript(script);
@@ -150,7 +150,7 @@ TEST_F(QXBeObjectTest, LoadedScriptsReplaceThoseOfTheirNames)
     object->AddObjectFlags(QXObjectFlags::ReusedByCreation);
     EXPECT_EQ(object->LoadState(state.get(), file.get()), 0);
     ASSERT_EQ(object->GetScriptCount(), 2);
-    EXPECT_EQ(object->GetScript(0), present[1]);
+    EXPECT_EQ(object->GetScript(0), present[2]);
     EXPECT_EQ(object->GetScript(1), loaded);
     EXPECT_EQ(context->CountObjectsOfClass(QXClassIds::Behavior), 2);
     EXPECT_EQ(object->GetAttributeCount(), 3);
