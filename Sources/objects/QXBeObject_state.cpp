@@ -65,7 +65,8 @@ std::unique_ptr<QXChunk> QXBeObject::SaveState(QXSceneFile* file, std::uint32_t 
         return base;
 
     std::unique_ptr<QXChunk> chunk = QXContinueState(std::move(base), QXClassIds::BeObject, file);
-    if (file != nullptr && scripts != nullptr) {
+    // A level saves its own scene without a file.
+    if ((file != nullptr || ClassId() == QXClassIds::Scene) && scripts != nullptr) {
         chunk->BeginSection(ScriptsSection);
         chunk->BeginIdRun(scripts->Count());
         for (const QXBehavior* script : *scripts)
@@ -117,7 +118,8 @@ QXResult QXBeObject::LoadState(QXChunk* chunk, QXSceneFile* file)
         ReplaceScripts(*chunk);
         return chunk->LoadResult();
     }
-    if (file != nullptr)
+    // A state without a file brings scripts only to who has none.
+    if (file != nullptr || (GetScriptCount() == 0 && chunk->FindSection(ScriptsSection)))
         LoadScripts(*chunk);
     if (chunk->FindSection(PrioritySection) && file != nullptr) {
         const std::uint32_t what = chunk->FetchDword();

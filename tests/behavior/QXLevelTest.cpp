@@ -2,6 +2,7 @@
 
 #include "Sources/managers/QXBaseManager.h"
 #include "Sources/managers/QXParameterManager.h"
+#include "Sources/objects/QXObjectState.h"
 #include "behavior/parameters/QXParameterTypes.h"
 #include "behavior/scenes/QXScene.h"
 #include "tests/behavior/BehaviorTest.h"
@@ -146,6 +147,22 @@ TEST_F(QXLevelTest, ComesBackOnceWithAllThatItsContextLists)
         EXPECT_TRUE(level->GetCurrentScene()->ContainsObject(added));
         context->DestroyObject(added);
     }
+}
+
+TEST_F(QXLevelTest, BringsTheScriptsOfItsOwnSceneAlong)
+{
+    QXLevel* level = Create<QXLevel>(QXClassIds::Level, "Level");
+    const std::unique_ptr<QXChunk> earlier = QXSaveObjectState(level->GetLevelScene(), ~0u);
+    MakeScript(level->GetLevelScene(), "Weather");
+    QXLoadObjectState(level->GetLevelScene(), earlier.get());
+    EXPECT_EQ(level->GetLevelScene()->GetScriptCount(), 1);
+    ASSERT_EQ(SaveObjects(folder.File("level.zkc"), {level}), 0);
+
+    MakeContext();
+    SceneFileReader(folder.File("level.zkc")).LoadInto(*context);
+    level = static_cast<QXLevel*>(context->FindObjectByName("Level", QXClassIds::Level));
+    ASSERT_EQ(level->GetLevelScene()->GetScriptCount(), 1);
+    EXPECT_STREQ(level->GetLevelScene()->GetScript(0)->GetName(), "Weather");
 }
 
 TEST_F(QXLevelTest, RestoresTheChoiceOfManagers)
