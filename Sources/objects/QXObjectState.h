@@ -13,7 +13,8 @@ std::unique_ptr<QXChunk> QXSaveObjectState(QXObject* object, std::uint32_t flags
 /// -1 for a null object.
 QXResult QXLoadObjectState(QXObject* object, QXChunk* chunk);
 
-/// Begins what a class saves of its own, behind the state that its base class has saved.
+/// Begins what a class saves of its own, behind the state that its base class has saved. Its sections need
+/// tags that none of its bases uses: a base that has no such section now would read this one.
 std::unique_ptr<QXChunk> QXContinueState(std::unique_ptr<QXChunk> base, QXClassId classId, QXSceneFile* file);
 /// Ends the state if it is whole. Otherwise a derived class goes on with it.
 std::unique_ptr<QXChunk> QXEndState(std::unique_ptr<QXChunk> chunk, bool isWhole);
