@@ -57,44 +57,44 @@ public:
 
     /// The manager's part of a scene file; null when there is nothing to save.
     virtual std::unique_ptr<QXChunk> SaveData(QXSceneFile* file);
-    virtual QXResult LoadSavedData(QXChunk* chunk, QXSceneFile* file);
-    virtual QXResult PreClearAll();
-    virtual QXResult PostClearAll();
-    virtual QXResult BeginFrame();
-    virtual QXResult EndFrame();
-    virtual QXResult ObjectsAddedToScene(QXScene* scene, const QXObjectId* ids, int count);
-    virtual QXResult ObjectsRemovedFromScene(QXScene* scene, const QXObjectId* ids, int count);
-    virtual QXResult ExtraHandler9(std::intptr_t first, std::intptr_t second);
-    virtual QXResult ExtraHandler10(std::intptr_t first, std::intptr_t second);
-    virtual QXResult QXInit();
-    virtual QXResult QXEnd();
-    virtual QXResult OnReset();
-    virtual QXResult OnEventBit17();
-    virtual QXResult OnPause();
-    virtual QXResult OnResume();
-    virtual QXResult ObjectsToBeDeleted(const QXObjectId* ids, int count);
-    virtual QXResult ObjectsDeleted(const QXObjectId* ids, int count);
-    virtual QXResult ExtraHandler19();
-    virtual QXResult OnEventBit15();
-    virtual QXResult PreSave();
-    virtual QXResult PostSave();
-    virtual QXResult PreCopy(QXDependencyContext& walk);
-    virtual QXResult PostCopy(QXDependencyContext& walk);
-    virtual QXResult PreRender(QXRenderContext* renderContext);
-    virtual QXResult PostRender(QXRenderContext* renderContext);
-    virtual QXResult PreSpriteRender(QXRenderContext* renderContext);
-    virtual QXResult PostSpriteRender(QXRenderContext* renderContext);
+    virtual QXResult LoadSavedData(QXChunk*, QXSceneFile*) { return 0; }
+    virtual QXResult PreClearAll() { return 0; }
+    virtual QXResult PostClearAll() { return 0; }
+    virtual QXResult BeginFrame() { return 0; }
+    virtual QXResult EndFrame() { return 0; }
+    virtual QXResult ObjectsAddedToScene(QXScene*, const QXObjectId* /*ids*/, int /*count*/) { return 0; }
+    virtual QXResult ObjectsRemovedFromScene(QXScene*, const QXObjectId* /*ids*/, int /*count*/) { return 0; }
+    virtual QXResult ExtraHandler9(std::intptr_t /*first*/, std::intptr_t /*second*/) { return 0; }
+    virtual QXResult ExtraHandler10(std::intptr_t /*first*/, std::intptr_t /*second*/) { return 0; }
+    virtual QXResult QXInit() { return 0; }
+    virtual QXResult QXEnd() { return 0; }
+    virtual QXResult OnReset() { return 0; }
+    virtual QXResult OnEventBit17() { return 0; }
+    virtual QXResult OnPause() { return 0; }
+    virtual QXResult OnResume() { return 0; }
+    virtual QXResult ObjectsToBeDeleted(const QXObjectId* /*ids*/, int /*count*/) { return 0; }
+    virtual QXResult ObjectsDeleted(const QXObjectId* /*ids*/, int /*count*/) { return 0; }
+    virtual QXResult ExtraHandler19() { return 0; }
+    virtual QXResult OnEventBit15() { return 0; }
+    virtual QXResult PreSave() { return 0; }
+    virtual QXResult PostSave() { return 0; }
+    virtual QXResult PreCopy(QXDependencyContext&) { return 0; }
+    virtual QXResult PostCopy(QXDependencyContext&) { return 0; }
+    virtual QXResult PreRender(QXRenderContext*) { return 0; }
+    virtual QXResult PostRender(QXRenderContext*) { return 0; }
+    virtual QXResult PreSpriteRender(QXRenderContext*) { return 0; }
+    virtual QXResult PostSpriteRender(QXRenderContext*) { return 0; }
 
     /// Managers with a higher answer hear the event first. Takes one bit of QXManagerEvent.
-    virtual int EventPriority(std::uint32_t event) const;
+    virtual int EventPriority(std::uint32_t /*event*/) const { return 0; }
 
     /// The events that the manager wants, bits of QXManagerEvent.
-    virtual std::uint32_t EventMask() const;
-    virtual QXResult PreBackToFront(QXRenderContext* renderContext);
-    virtual QXResult PostBackToFront(QXRenderContext* renderContext);
-    virtual QXResult PreFullscreen(int value, QXRenderContext* renderContext);
-    virtual QXResult PostFullscreen(int value, QXRenderContext* renderContext);
-    virtual QXResult OnRasterizerEvent(int event, void* data);
+    virtual std::uint32_t EventMask() const { return 0; }
+    virtual QXResult PreBackToFront(QXRenderContext*) { return 0; }
+    virtual QXResult PostBackToFront(QXRenderContext*) { return 0; }
+    virtual QXResult PreFullscreen(int /*value*/, QXRenderContext*) { return 0; }
+    virtual QXResult PostFullscreen(int /*value*/, QXRenderContext*) { return 0; }
+    virtual QXResult OnRasterizerEvent(int /*event*/, void* /*data*/) { return 0; }
 
     const QXGuid& GetGuid() const { return guid; }
     const char* GetName() const { return name; }
