@@ -29,14 +29,9 @@ bool HoldsLevel(const QXSceneFile* file)
     return file != nullptr && file->GetIndicesOfClass(QXClassIds::Level).Count() > 0;
 }
 
-void Warn(int line, const char* format, const char* name)
+JxLogger& Warning(int line)
 {
-    JxString text;
-    text = format;
-    text.ReplaceEvery("%s", name);
-    JxLogger::Instance()
-        .SetContext(QXLogSource, JxLogLevel::Warning, line, "QXVariableManager")
-        .Report("%s", text.CStr());
+    return JxLogger::Instance().SetContext(QXLogSource, JxLogLevel::Warning, line, "QXVariableManager");
 }
 
 /// "Section/Key" taken apart at its last slash.
@@ -92,11 +87,11 @@ QXVariableManager::QXVariableManager(QXEngineContext* context)
 QXVariableManager::~QXVariableManager()
 {
     for (const auto& entry : variables) {
-        Warn(__LINE__, "Variable '%s' was not unbound", entry.key.CStr());
+        Warning(__LINE__).Report("Variable '%s' was not unbound", entry.key.CStr());
         delete entry.value;
     }
     for (const auto& entry : watchers)
-        Warn(__LINE__, "Watcher for the variable '%s' unremoved", entry.key.CStr());
+        Warning(__LINE__).Report("Watcher for the variable '%s' unremoved", entry.key.CStr());
 }
 
 std::uint32_t QXVariableManager::EventMask() const
@@ -208,65 +203,46 @@ int QXVariableManager::SetValueFromText(const char* name, const char* text)
 }
 
 namespace {
-template <class Variable>
-Variable* AsWritable(QXVariable* variable, QXVariableType type)
+template <class Variable, class Value>
+int StoreWatched(QXVariableManager& manager, const char* name, QXVariable* variable, QXVariableType type,
+                 Value value)
 {
-    const bool fits = variable != nullptr && variable->ValueType() == type &&
-                      (variable->Flags() & QXVariableFlags::ReadOnly) == 0;
-    return fits ? static_cast<Variable*>(variable) : nullptr;
-}
-
-template <class Variable>
-const Variable* AsReadable(const QXVariable* variable, QXVariableType type)
-{
-    const bool fits = variable != nullptr && variable->ValueType() == type;
-    return fits ? static_cast<const Variable*>(variable) : nullptr;
+    if (variable == nullptr || variable->ValueType() != type ||
+        (variable->Flags() & QXVariableFlags::ReadOnly) != 0)
+        return 0;
+    static_cast<Variable*>(variable)->SetValue(value);
+    manager.NotifyWriteWatcher(name);
+    return 1;
 }
 
 template <class Variable, class Value>
 int ReadWatched(QXVariableManager& manager, const char* name, const QXVariable* variable, QXVariableType type,
                 Value& out)
 {
-    const auto* const source = AsReadable<Variable>(variable, type);
-    if (source == nullptr)
+    if (variable == nullptr || variable->ValueType() != type)
         return 0;
     manager.NotifyReadWatcher(name);
     // The watcher may have taken it away.
     if (manager.GetVariable(name) != variable)
         return 0;
-    out = source->Value();
+    out = static_cast<const Variable*>(variable)->Value();
     return 1;
 }
 } // namespace
 
 int QXVariableManager::StoreInt(const char* name, QXVariable* variable, std::int32_t value)
 {
-    auto* target = AsWritable<VariableInt>(variable, QXVariableType::Int);
-    if (target == nullptr)
-        return 0;
-    target->SetValue(value);
-    NotifyWriteWatcher(name);
-    return 1;
+    return StoreWatched<VariableInt>(*this, name, variable, QXVariableType::Int, value);
 }
 
 int QXVariableManager::StoreFloat(const char* name, QXVariable* variable, float value)
 {
-    auto* target = AsWritable<VariableFloat>(variable, QXVariableType::Float);
-    if (target == nullptr)
-        return 0;
-    target->SetValue(value);
-    NotifyWriteWatcher(name);
-    return 1;
+    return StoreWatched<VariableFloat>(*this, name, variable, QXVariableType::Float, value);
 }
 
 int QXVariableManager::StoreString(const char* name, QXVariable* variable, const char* value)
 {
-    auto* target = AsWritable<VariableString>(variable, QXVariableType::String);
-    if (target == nullptr)
-        return 0;
-    target->SetValue(value);
-    NotifyWriteWatcher(name);
-    return 1;
+    return StoreWatched<VariableString>(*this, name, variable, QXVariableType::String, value);
 }
 
 int QXVariableManager::ReadInt(const char* name, const QXVariable* variable, std::int32_t& out)
