@@ -5,12 +5,10 @@
 #include "Sources/files/QXChunk.h"
 #include "Sources/files/QXFile.h"
 #include "Sources/managers/QXObjectManager.h"
-#include "Sources/managers/QXParameterManager.h"
 #include "Sources/objects/QXBeObject.h"
 #include "Sources/objects/QXCharacterPart.h"
 #include "behavior/QXBehavior.h"
 #include "behavior/QXBehaviorIO.h"
-#include "behavior/parameters/QXParameter.h"
 #include "behavior/scenes/QXGroup.h"
 #include "behavior/scenes/QXScene.h"
 
@@ -18,7 +16,6 @@
 
 namespace {
 constexpr QXGuid MessageManagerGuid = {0x466A0FAC, 0};
-constexpr QXGuid MessageType = {0x03881E12, 0x5BA34E2B};
 constexpr QXClassId DataOwner = 83;
 constexpr std::uint32_t DataSection = 83;
 constexpr int FirstSlots = 120;
@@ -248,10 +245,7 @@ QXResult QXMessageManager::ObjectsToBeDeleted(const QXObjectId*, int)
                 list->RemoveAt(i);
         }
     }
-    for (int i = receivers.Count() - 1; i >= 0; --i) {
-        if (receivers[i]->IsMarkedForDeletion())
-            receivers.RemoveAt(i);
-    }
+    QXDropMarked(receivers);
     return QXResults::Ok;
 }
 

@@ -107,7 +107,7 @@ private:
 
     QXObjectId highestId = 0;
     JxArray<QXObject*> objects; ///< by id; slot 0 stays empty
-    mutable JxArray<JxArray<QXObjectId>> idsByClass;
+    JxArray<JxArray<QXObjectId>> idsByClass;
     const QXObjectId* loadTranslation = nullptr;
     int loadTranslationSize = 0;
     JxHashMap<QXObjectId, void*> appData;

@@ -1,6 +1,7 @@
 #include "Sources/plugins/QXPluginManager.h"
 
 #include "Sources/QXEngineContext.h"
+#include "Sources/QXScopedValue.h"
 #include "Sources/plugins/QXDeclarations.h"
 #include "behavior/QXObjectDeclaration.h"
 #include "mathlib/JxSharedLibrary.h"
@@ -217,15 +218,7 @@ void QXPluginManager::InitPluginForContext(QXPluginRecord& record, QXEngineConte
 {
     if ((context->GetStartingFlags() & DisableInput) != 0 && record.entry.guid == InputManagerGuid)
         return;
-    struct CurrentPlugin
-    {
-        CurrentPlugin(QXPluginRecord*& current, QXPluginRecord* record) : current(current)
-        {
-            current = record;
-        }
-        ~CurrentPlugin() { current = nullptr; }
-        QXPluginRecord*& current;
-    } scope(currentPlugin, &record);
+    const QXScopedValue<QXPluginRecord*> scope(currentPlugin, &record);
 
     const int managersBefore = context->GetManagerCount();
     const bool isChosenEngine = record.indexInCategory == context->GetRenderEngineIndex();
