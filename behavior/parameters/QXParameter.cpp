@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <vector>
 
 namespace {
 constexpr int BareSize = 16;
@@ -82,25 +83,21 @@ QXResult QXParameter::ChangeType(int typeIndex)
         return QXResults::Ok;
     }
 
+    std::vector<std::uint8_t> kept;
+    if (related) {
+        const auto* const value = static_cast<const std::uint8_t*>(ValueAddress());
+        kept.assign(value, value + std::min(size, next->defaultSize));
+    }
+    LoseType();
     const bool nextInPlace = IsInPlaceType(next);
-    std::unique_ptr<std::uint8_t[]> otherBlock =
-        nextInPlace || next->defaultSize == 0 ? nullptr : NewBlock(next->defaultSize);
-    if (!related)
-        LoseType();
-    std::uint8_t oldWord[sizeof(word)];
-    std::memcpy(oldWord, word, sizeof(word));
-    block.swap(otherBlock);
-    const void* oldValue = inPlace ? oldWord : static_cast<const void*>(otherBlock.get());
-    const int keptSize = std::min(size, next->defaultSize);
-
+    if (!nextInPlace && next->defaultSize > 0)
+        block = NewBlock(next->defaultSize);
     type = next;
     size = next->defaultSize;
     inPlace = nextInPlace;
     std::memset(word, 0, sizeof(word));
-    const QXResult result = type->create != nullptr ? type->create(this) : +QXResults::Ok;
-    if (keptSize > 0)
-        std::memcpy(ValueAddress(), oldValue, static_cast<std::size_t>(keptSize));
-    return result;
+    std::copy(kept.begin(), kept.end(), static_cast<std::uint8_t*>(ValueAddress()));
+    return type->create != nullptr ? type->create(this) : +QXResults::Ok;
 }
 
 QXResult QXParameter::ChangeTypeByGuid(const QXGuid& guid)
