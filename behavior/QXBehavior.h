@@ -145,8 +145,6 @@ public:
 
     // Inputs and outputs
 
-    int CountInputs() const { return inputs.Count(); }
-    int CountOutputs() const { return outputs.Count(); }
     QXBehaviorIO* GetInput(int index) const;
     QXBehaviorIO* GetOutput(int index) const;
     void AppendInput(QXBehaviorIO* input);

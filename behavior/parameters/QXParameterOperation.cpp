@@ -356,9 +356,5 @@ QXResult QXParameterOperation::CopyFrom(const QXObject& from, QXDependencyContex
     output = source.output;
     owner = source.owner;
     operation = source.operation;
-    function = source.function;
-    swapped = source.swapped;
-    chosenFor = source.chosenFor;
-    chosenFrom = source.chosenFrom;
     return QXResults::Ok;
 }

@@ -3,7 +3,6 @@
 #include "Sources/QXEngineContext.h"
 #include "Sources/QXResult.h"
 #include "Sources/files/QXFile.h"
-#include "Sources/managers/QXAttributeManager.h"
 #include "Sources/managers/QXObjectManager.h"
 #include "Sources/objects/QXObjectState.h"
 #include "behavior/QXBehavior.h"
