@@ -13,6 +13,7 @@
 #include "Sources/managers/QXRenderContextOwner.h"
 #include "Sources/managers/QXTimeManager.h"
 #include "Sources/managers/QXVariableManager.h"
+#include "Sources/objects/QXObjectCast.h"
 #include "Sources/pictures/QXBitmapSettings.h"
 #include "Sources/plugins/QXDeclarations.h"
 #include "Sources/plugins/QXPluginManager.h"
@@ -171,8 +172,7 @@ const JxArray<QXObject*>& QXEngineContext::ListObjectsOfClass(QXClassId id, bool
 
 QXLevel* QXEngineContext::GetCurrentLevel() const
 {
-    QXObject* level = GetObject(currentLevel);
-    return QXObjectDerivesFrom(level, QXClassIds::Level) ? static_cast<QXLevel*>(level) : nullptr;
+    return QXCastObject<QXLevel>(GetObject(currentLevel), QXClassIds::Level);
 }
 
 QXScene* QXEngineContext::GetCurrentScene() const

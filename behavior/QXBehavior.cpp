@@ -7,6 +7,7 @@
 #include "Sources/managers/QXObjectManager.h"
 #include "Sources/managers/QXParameterManager.h"
 #include "Sources/objects/QXBeObject.h"
+#include "Sources/objects/QXObjectCast.h"
 #include "Sources/plugins/QXDeclarations.h"
 #include "behavior/QXBehaviorContext.h"
 #include "behavior/QXBehaviorIO.h"
@@ -102,7 +103,7 @@ int QXBehavior::SetType(QXBehaviorType type)
 QXBeObject* QXBehavior::FindOwnerObject() const
 {
     QXObject* object = GetContext() != nullptr ? GetContext()->GetObject(owner) : nullptr;
-    return QXObjectDerivesFrom(object, QXClassIds::BeObject) ? static_cast<QXBeObject*>(object) : nullptr;
+    return QXCastObject<QXBeObject>(object, QXClassIds::BeObject);
 }
 
 void QXBehavior::SetOwner(const QXBeObject* object)
@@ -427,8 +428,7 @@ void QXBehavior::ForgetParameter(const QXObject* parameter)
 QXParameterIn* QXBehavior::GetTargetParameter() const
 {
     QXObject* object = GetContext() != nullptr ? GetContext()->GetObject(target) : nullptr;
-    return QXObjectDerivesFrom(object, QXClassIds::ParameterIn) ? static_cast<QXParameterIn*>(object)
-                                                                : nullptr;
+    return QXCastObject<QXParameterIn>(object, QXClassIds::ParameterIn);
 }
 
 void QXBehavior::SetTargetParameter(const QXParameterIn* parameter)

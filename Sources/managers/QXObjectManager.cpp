@@ -6,6 +6,7 @@
 #include "Sources/managers/QXObjectHold.h"
 #include "Sources/objects/QXBeObject.h"
 #include "Sources/objects/QXDependencyContext.h"
+#include "Sources/objects/QXObjectCast.h"
 #include "behavior/QXBehavior.h"
 #include "behavior/scenes/QXGroup.h"
 #include "behavior/scenes/QXScene.h"
@@ -370,7 +371,7 @@ void QXObjectManager::EndBehavior(QXObject* object)
 
 QXBehavior* QXCastToBehavior(QXObject* object)
 {
-    return QXObjectDerivesFrom(object, QXClassIds::Behavior) ? static_cast<QXBehavior*>(object) : nullptr;
+    return QXCastObject<QXBehavior>(object, QXClassIds::Behavior);
 }
 
 /// After a clear-all: what its survivors know by id, scene index, group index or attribute names others soon.

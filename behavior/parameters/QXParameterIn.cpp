@@ -7,6 +7,7 @@
 #include "Sources/managers/QXObjectManager.h"
 #include "Sources/managers/QXParameterManager.h"
 #include "Sources/objects/QXDependencyContext.h"
+#include "Sources/objects/QXObjectCast.h"
 #include "Sources/objects/QXObjectState.h"
 #include "behavior/QXBehavior.h"
 #include "behavior/QXChain.h"
@@ -58,8 +59,7 @@ QXObject* QXParameterIn::GetSource() const
 QXParameterIn* QXParameterIn::GetSharedInput() const
 {
     QXObject* object = HasObjectFlags(QXParameterFlags::SharesInput) ? GetSource() : nullptr;
-    return QXObjectDerivesFrom(object, QXClassIds::ParameterIn) ? static_cast<QXParameterIn*>(object)
-                                                                : nullptr;
+    return QXCastObject<QXParameterIn>(object, QXClassIds::ParameterIn);
 }
 
 int QXParameterIn::GetTypeIndex() const
@@ -79,7 +79,7 @@ QXParameter* QXParameterIn::FindValueSource() const
         this, [](const QXParameterIn* input) { return input->GetSharedInput(); },
         [&last](const QXParameterIn* input) { last = input; });
     QXObject* object = ends ? last->GetSource() : nullptr;
-    return QXObjectDerivesFrom(object, QXClassIds::Parameter) ? static_cast<QXParameter*>(object) : nullptr;
+    return QXCastObject<QXParameter>(object, QXClassIds::Parameter);
 }
 
 QXResult QXParameterIn::ReadValue(void* out) const

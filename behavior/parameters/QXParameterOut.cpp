@@ -7,6 +7,7 @@
 #include "Sources/files/QXFile.h"
 #include "Sources/managers/QXObjectHold.h"
 #include "Sources/objects/QXClassRegistry.h"
+#include "Sources/objects/QXObjectCast.h"
 #include "behavior/parameters/QXParameterOperation.h"
 #include "behavior/parameters/QXParameterOwner.h"
 
@@ -158,7 +159,7 @@ QXResult QXParameterOut::AddDestination(QXParameter* parameter, bool checkTypes)
 QXParameter* QXParameterOut::GetDestination(int index) const
 {
     QXObject* object = GetContext() != nullptr ? destinations.GetObject(GetContext(), index) : nullptr;
-    return QXObjectDerivesFrom(object, QXClassIds::Parameter) ? static_cast<QXParameter*>(object) : nullptr;
+    return QXCastObject<QXParameter>(object, QXClassIds::Parameter);
 }
 
 void QXParameterOut::PropagateValue()

@@ -2,7 +2,7 @@
 
 #include "Sources/QXEngineContext.h"
 #include "Sources/managers/QXParameterManager.h"
-#include "Sources/objects/QXClassRegistry.h"
+#include "Sources/objects/QXObjectCast.h"
 #include "behavior/parameters/QXParameter.h"
 
 #include <cstring>
@@ -36,6 +36,5 @@ QXParameter* QXStructParameterView::GetMember(int index) const
         return nullptr;
     QXObjectId id = 0;
     std::memcpy(&id, static_cast<const std::uint8_t*>(memberIds) + sizeof(id) * index, sizeof(id));
-    QXObject* member = context->GetObject(id);
-    return QXObjectDerivesFrom(member, QXClassIds::Parameter) ? static_cast<QXParameter*>(member) : nullptr;
+    return QXCastObject<QXParameter>(context->GetObject(id), QXClassIds::Parameter);
 }

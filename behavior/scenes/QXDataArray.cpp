@@ -30,8 +30,7 @@ constexpr int ColumnListSize = 8;
 /// Objects that cells name don't follow the array when they are these.
 bool IsFollowed(const QXObject* object)
 {
-    return object != nullptr && !QXObjectDerivesFrom(object, QXClassIds::Level) &&
-           !QXObjectDerivesFrom(object, QXClassIds::Scene);
+    return object != nullptr && !QXIsSceneOrLevel(object);
 }
 } // namespace
 

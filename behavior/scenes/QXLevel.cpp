@@ -8,6 +8,7 @@
 #include "Sources/managers/QXObjectManager.h"
 #include "Sources/objects/QXDependencyContext.h"
 #include "Sources/objects/QXObjectArrays.h"
+#include "Sources/objects/QXObjectCast.h"
 #include "Sources/objects/QXObjectState.h"
 #include "Sources/objects/QXRenderContext.h"
 #include "behavior/QXBehavior.h"
@@ -81,8 +82,7 @@ void QXLevel::TakeLevelScene(QXScene& scene)
 namespace {
 QXScene* SceneOf(QXEngineContext* context, QXObjectId id)
 {
-    QXObject* object = context != nullptr ? context->GetObject(id) : nullptr;
-    return QXObjectDerivesFrom(object, QXClassIds::Scene) ? static_cast<QXScene*>(object) : nullptr;
+    return context != nullptr ? QXCastObject<QXScene>(context->GetObject(id), QXClassIds::Scene) : nullptr;
 }
 } // namespace
 

@@ -113,10 +113,8 @@ QXResult QXScene::CollectDependencies(QXDependencyContext& walk, bool nested)
         return result;
     for (const auto& entry : entries) {
         QXObject* member = GetContext()->GetObject(entry.key);
-        if (QXObjectDerivesFrom(member, QXClassIds::BeObject) &&
-            !QXObjectDerivesFrom(member, QXClassIds::Level) &&
-            !QXObjectDerivesFrom(member, QXClassIds::Scene) && !member->IsDynamic() &&
-            !member->HasObjectFlags(QXObjectFlags::InterfaceObject))
+        if (QXObjectDerivesFrom(member, QXClassIds::BeObject) && !QXIsSceneOrLevel(member) &&
+            !member->IsDynamic() && !member->HasObjectFlags(QXObjectFlags::InterfaceObject))
             member->CollectDependencies(walk, nested);
     }
     return QXResults::Ok;
