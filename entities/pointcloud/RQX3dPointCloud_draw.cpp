@@ -330,6 +330,8 @@ void RQX3dPointCloud::DrawWithMaterial(QXRenderContext& renderContext, QXMateria
     SetClipPlanes(rasterizer, clippedBy, resolved.HasShader());
     if (!QXDrawWithShader(&renderContext, resolved, const_cast<RQX3dPointCloud*>(this), draw))
         draw();
+    if (asSprites)
+        rasterizer.ResetTextureStages(); // of which effects use several
     if (!clippedBy.empty())
         rasterizer.WriteRenderState(QXRenderStateId::ClipPlanes, 0);
 }

@@ -199,9 +199,8 @@ void RQX2dEntity::DrawWithMaterial(QXRenderContext& renderContext, QXRasterizerC
         target.ApplyViewport({0, 0, static_cast<int>(window.Width()), static_cast<int>(window.Height()),
                               viewport.minDepth, viewport.maxDepth});
 
+    target.WriteTextureStageState(1, QXTextureStageState::StageBlend, 0);
     resolved.material->ApplyToContext(&renderContext, true, 0);
-    if (resolved.material->GetEffect() == QXMaterialEffect::None)
-        target.WriteTextureStageState(1, QXTextureStageState::StageBlend, 0);
     target.WriteRenderState(QXRenderStateId::CullMode, QXCullMode::None);
     target.WriteRenderState(QXRenderStateId::Fog, 0);
     if (IsBackLayer()) {
@@ -233,6 +232,8 @@ void RQX2dEntity::DrawWithMaterial(QXRenderContext& renderContext, QXRasterizerC
     };
     if (!QXDrawWithShader(&renderContext, resolved, nullptr, draw))
         draw();
+    if (resolved.material->GetEffect() != QXMaterialEffect::None)
+        target.ResetTextureStages(); // of which effects use several
     if (!ClipsToViewport())
         target.ApplyViewport(viewport);
 }

@@ -4,6 +4,8 @@
 #include "Sources/objects/QXDependencyContext.h"
 #include "Sources/objects/QXObjectState.h"
 #include "behavior/scenes/QXLevel.h"
+#include "geometry/material/RQXTexture.h"
+#include "render/QXMaterialEffect.h"
 #include "render/rasterizer/QXRenderStates.h"
 #include "tests/support/ChunkSections.h"
 #include "tests/support/RenderEngineTest.h"
@@ -282,6 +284,17 @@ TEST_F(Entity2d, DrawsThePartThatIsInView)
     EXPECT_TRUE(inside->IsHiddenByAncestor());
     manager->Get2dRoot(false)->Render2D(view.get());
     EXPECT_EQ(recorder.draws.size(), 1u);
+
+    auto* const texture = Create<RQXTexture>(QXClassIds::Texture);
+    texture->Create(4, 4, 32, 0);
+    material->SetMainTexture(texture);
+    material->SetTexture(1, texture);
+    material->SetEffect(QXMaterialEffect::Combine2Textures);
+    entity->Draw(view.get());
+    EXPECT_NE(recorder.draws.back().textures[1], 0);
+    outside->SetMaterial2D(Create<QXMaterial>(QXClassIds::Material));
+    outside->Draw(view.get());
+    EXPECT_EQ(recorder.draws.back().textures[1], 0) << "its reflection is left for the next one";
 }
 
 TEST_F(Entity2d, IsDrawnOnceForEachPassOfItsShader)
