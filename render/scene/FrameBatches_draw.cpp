@@ -51,6 +51,7 @@ public:
             }
             DrawPass(group.passes[pass]);
         }
+        target.WriteRenderState(State::TextureWrap0, QXWrapMode::None);
         DrawChanged();
     }
 

@@ -134,6 +134,7 @@ TEST_F(RenderContextTest, DrawsWhatTheCameraSees)
     light->SetLightKind(QXLightDesc::Directional);
     view->AttachObject(light);
     QXMesh* const mesh = CreateTriangle(CreateMaterial({0.5f, 0.0f, 0.0f, 1.0f}));
+    mesh->SetUVLooping(QXWrapMode::UVLooping);
     AddShape(mesh, {5.0f, 0.0f, 10.0f});
     AddShape(mesh, {5.0f, 0.0f, -10.0f}); // behind it
 
@@ -144,6 +145,8 @@ TEST_F(RenderContextTest, DrawsWhatTheCameraSees)
     EXPECT_EQ(draws[0].projection, JxMat4::MakeProjection(1.5707964f, 2.0f, 1.0f, 4000.0f));
     EXPECT_EQ(draws[0].material.diffuse.r, 0.5f);
     EXPECT_EQ(draws[0].State(State::Lighting), 1u);
+    EXPECT_EQ(draws[0].State(State::TextureWrap0), +QXWrapMode::UVLooping);
+    EXPECT_EQ(view->ReadRenderState(State::TextureWrap0), 0u) << "pictures over the scene don't go round";
     const RasterizerRecorder& recorder = RasterizerRecorder::Instance();
     EXPECT_EQ(recorder.Count("EnableLight"), 1);
     const auto place = [&](const char* call) { return std::ranges::find(recorder.calls, call); };
