@@ -182,6 +182,8 @@ std::uint32_t RQXMaterial::ApplyFloorDot3Lighting(QXRenderContext& renderContext
     QXTexture* const normals = textures[1];
     if (normals != nullptr)
         normals->ApplyToStage(&renderContext, false, stageNumber);
+    else
+        target.BindTexture(0, stageNumber);
     textures[0]->ApplyToStage(&renderContext, false, stageNumber + 1);
 
     // The light's direction in the frame of the floor, as a colour.
