@@ -194,6 +194,8 @@ void Max2Zko::ConvertHelperNode(Node& node)
     Report(ReportLevel::Steps, "%s%s : %s.....", Indentation().CStr(), kind.c_str(), name);
     if (entity != nullptr) {
         PlaceEntity(node, *entity);
+        if (isPlace)
+            entity->SetWorldTransform(JxIdentityMatrix, true); // files would hold a rounding error
         if (options.exportAnimation)
             ConvertNodeAnimation(node, *entity);
         Report(ReportLevel::Steps, "Done\r\n");

@@ -25,7 +25,7 @@ struct Sections
         ReferenceCamera = 0x2000,
         OldContent = 0x4000, ///< newer files tell the place of each entity with the entity
         LinkedObject = 0x8000,
-        Transform = 0x10000, ///< of places that have moved
+        Transform = 0x10000, ///< only of places that don't stand at the origin
     };
 };
 
@@ -39,18 +39,6 @@ constexpr int LinksSize = 8;
 /// How far apart vertices may be that coincide: in cells for those of two places, so that large places may
 /// fit together less exactly; in the world for those of one.
 constexpr float Tolerance = 0.1f;
-
-/// Places begin at the origin, but for rounding errors. Those of the position grow with the distance of what
-/// is inside.
-bool IsAtOrigin(const JxMat4& matrix)
-{
-    constexpr float rounding[] = {1e-5f, 1e-5f, 1e-5f, 1e-3f};
-    for (int row = 0; row < 4; ++row) {
-        if (JxLengthVec3(matrix.GetRow(row) - JxIdentityMatrix.GetRow(row)) > rounding[row])
-            return false;
-    }
-    return true;
-}
 
 /// Calls `call(position)` for the world position of each vertex below the entity.
 template <class Call>
@@ -234,7 +222,7 @@ std::unique_ptr<QXChunk> RQXPlace::SaveState(QXSceneFile* file, std::uint32_t fl
             chunk->PutObject(link.portal);
         }
     }
-    if ((flags & Sections::Transform) != 0 && !IsAtOrigin(GetWorldTransform())) {
+    if ((flags & Sections::Transform) != 0 && GetWorldTransform() != JxIdentityMatrix) {
         chunk->BeginSection(Sections::Transform);
         chunk->PutMatrix(GetWorldTransform());
     }
@@ -267,11 +255,10 @@ QXResult RQXPlace::LoadState(QXChunk* chunk, QXSceneFile* file)
         linkedObject = chunk->FetchObjectId();
     if (chunk->FindSection(Sections::Links))
         LoadLinks(*chunk);
-    if (chunk->FindSection(Sections::Transform)) {
-        JxMat4 matrix;
+    JxMat4 matrix;
+    if (chunk->FindSection(Sections::Transform))
         chunk->FetchMatrix(matrix);
-        SetWorldTransform(matrix, true);
-    }
+    SetWorldTransform(matrix, true);
     return chunk->LoadResult();
 }
 

@@ -1,5 +1,6 @@
 #include "entities/grids/RQXPlace.h"
 
+#include "Sources/files/QXFile.h"
 #include "entities/RQXCamera.h"
 #include "geometry/mesh/QXMesh.h"
 #include "tests/support/RenderEngineTest.h"
@@ -133,5 +134,13 @@ TEST_F(Place, ComesBackFromASceneFileWithWhatIsInside)
     RQX3dEntity* portal = nullptr;
     EXPECT_EQ(loaded->PortalLinkAt(0, portal), find("Yard", QXClassIds::Place));
     EXPECT_EQ(portal, find("Door"));
+
+    // It also comes back to the origin.
+    loaded->SetWorldTransform(JxIdentityMatrix);
+    QXSceneFile file(context);
+    const std::unique_ptr<QXChunk> atOrigin = loaded->SaveState(&file, ~0u);
+    loaded->SetLocation({5, 0, 0});
+    EXPECT_EQ(loaded->LoadState(atOrigin.get(), &file), 0);
+    EXPECT_EQ(loaded->GetWorldTransform(), JxIdentityMatrix);
 }
 } // namespace

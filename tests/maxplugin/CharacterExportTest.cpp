@@ -190,10 +190,12 @@ TEST_F(CharacterExport, GroupsBecomePlacesWhenTheUserAsksForIt)
 {
     exporter->options.SetMode(ExportMode::Objects);
     exporter->options.groupToPlace = true;
+    Place(*scene, scene->FindNode("Team"), {40.3f, 30.7f, 7.1f}, Quat::FromAngleAxis(0.7f, {1, 2, 3}));
     Export();
     EXPECT_EQ(file->Count(QXClassIds::Group), 0);
     auto* team = Find<RQXPlace>("Team", QXClassIds::Place);
     ASSERT_TRUE(team);
+    EXPECT_EQ(team->GetWorldTransform(), JxIdentityMatrix);
     ASSERT_GT(team->ChildCount(), 0);
     const RQX3dEntity& member = *team->ChildAt(0);
     EXPECT_EQ(member.GetOwningPlace(), team);
