@@ -79,30 +79,27 @@ std::string_view TakeLine(std::string_view& text)
     return line;
 }
 
-constexpr int MostNumbers = 10;
-
-int ReadNumbers(std::string_view line, float (&numbers)[MostNumbers])
+/// In files z stands before y.
+template <class T>
+bool ReadVector(NumberReader& reader, T& x, T& y, T& z)
 {
-    NumberReader reader(line);
-    int count = 0;
-    while (count < MostNumbers && reader.Read(numbers[count]))
-        ++count;
-    return count;
+    return reader.Read(x) && reader.Read(z) && reader.Read(y);
 }
 
-/// Three numbers behind the position are a colour of bytes or a unit vector. Black and the axes may be both,
-/// so the first line with something else tells.
-bool HasColors(std::string_view text)
+/// Whether bytes follow the positions. Black and the axes may be colours as well as normals, so the first
+/// line with something else tells.
+bool HasBytes(std::string_view text)
 {
-    constexpr float largestSum = 2.0f;
-    const auto isWhole = [](float number) { return number == std::trunc(number); };
     while (!text.empty()) {
-        float numbers[MostNumbers] = {};
-        ReadNumbers(TakeLine(text), numbers);
-        if (numbers[3] + numbers[4] + numbers[5] > largestSum)
-            return true;
-        if (!std::all_of(numbers + 3, numbers + 6, isWhole))
+        NumberReader line(TakeLine(text));
+        if (line.IsAtEnd())
+            continue;
+        double place = 0.0;
+        std::int64_t red = 0, green = 0, blue = 0;
+        if (!ReadVector(line, place, place, place) || !ReadVector(line, red, green, blue))
             return false;
+        if (std::max({red, green, blue}) > 1)
+            return true;
     }
     return false;
 }
@@ -126,8 +123,15 @@ bool FindLineFormat(const JxMappedFile& file, LineFormat& format)
     const std::size_t length = text.substr(0, longestLine + 1).find('\n');
     if (length == std::string_view::npos)
         return false;
-    float numbers[MostNumbers];
-    const int count = ReadNumbers(text.substr(0, length), numbers);
+    NumberReader line(text.substr(0, length));
+    float values[10];
+    int count = 0;
+    while (count < 10 && line.Read(values[count]))
+        ++count;
+
+    // Three numbers behind the position are a unit vector or a colour of bytes.
+    constexpr float largestSum = 2.0f;
+    const bool isColor = count >= 6 && (values[3] + values[4] + values[5] > largestSum || HasBytes(text));
     switch (count) {
     case 3:
     case 4:
@@ -135,8 +139,7 @@ bool FindLineFormat(const JxMappedFile& file, LineFormat& format)
         return true;
     case 6:
     case 7:
-        format = {.hasColor = HasColors(text), .hasValue = count == 7};
-        format.hasNormal = !format.hasColor;
+        format = {.hasColor = isColor, .hasNormal = !isColor, .hasValue = count == 7};
         return true;
     case 9:
     case 10:
@@ -145,13 +148,6 @@ bool FindLineFormat(const JxMappedFile& file, LineFormat& format)
     default:
         return false;
     }
-}
-
-/// In files z stands before y.
-template <class T>
-bool ReadVector(NumberReader& reader, T& x, T& y, T& z)
-{
-    return reader.Read(x) && reader.Read(z) && reader.Read(y);
 }
 
 std::uint32_t MakeColor(std::int64_t red, std::int64_t green, std::int64_t blue)

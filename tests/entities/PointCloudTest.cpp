@@ -362,6 +362,9 @@ TEST_F(CloudTextFile, TheFirstLineTellsTheFormat)
     // Points without colour are black.
     ASSERT_TRUE(Load("1 2 3 0 0 0\n1 2 3 0 0 200\n"));
     EXPECT_EQ(cloud->GetPointColor(1), 0xFF0000C8u);
+    // Colours have no decimal point, however long the normals are.
+    ASSERT_TRUE(Load("1 2 3 0.0 0.0 0.0\n1 2 3 0.0 3.0 4.0\n"));
+    EXPECT_TRUE(cloud->AreNormalsEnabled());
     // Each line stands for itself.
     ASSERT_TRUE(Load("1 2 3 0.53\n\n4 5 6 7 8\n7 8\n9 9 9 9\n"));
     EXPECT_EQ(cloud->GetPointCount(), 2);
