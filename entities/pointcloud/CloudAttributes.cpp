@@ -135,8 +135,9 @@ bool CloudAttributes::Change(int index, const CloudAttributeDesc& desc)
         attribute->flags = desc.flags;
         return false;
     }
+    const int formerBits = attribute->bits;
     attribute->TakeDesc(desc);
-    if (attribute->data.Count() == attribute->DataSize(attribute->bits, pointCount))
+    if (attribute->bits == formerBits)
         return false;
     attribute->data.Clear();
     if (attribute->isEnabled)

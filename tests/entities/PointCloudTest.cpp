@@ -200,6 +200,7 @@ TEST_F(PointCloud, NewPointsTakeOverTheValuesOfAttributes)
     cloud->SetAttributeFloat(98, heat, 36.6f);
     cloud->Clear();
     const std::unique_ptr<QXChunk> state = QXSaveObjectState(cloud, WholeState); // of no point
+    cloud->SetAttributeDesc(heat, {CloudAttributeKind::Float, "Warmth", 0, 0});  // of the same size
     BuildLine(100);
     EXPECT_EQ(cloud->GetAttributeFloat(98, heat), 36.6f);
     EXPECT_EQ(QXLoadObjectState(cloud, state.get()), 0);
