@@ -5,16 +5,9 @@
 int QXFileStreamWriter::Open(const char* name)
 {
     target = name;
-    part = target;
-    part.AppendText(".part");
-    // Another program may be saving the file, or have been ended while it did.
-    for (int i = 1; SystemNameIsTaken(part.CStr()); ++i)
-        part.PrintFormatted("%s.part%d", target.CStr(), i);
-    if (SystemCanReplaceFile(target.CStr()) && file.Open(part.CStr(), JxFileMode::Write))
-        return 1;
-    // A device, a link, or a folder that takes no further file.
-    part = "";
-    return file.Open(name, JxFileMode::Write);
+    part = SystemCanReplaceFile(target.c_str()) ? SystemMakePartFile(target.c_str()) : "";
+    // Devices have no part, nor has a file that others share or whose folder takes no further one.
+    return file.Open(part.empty() ? name : part.c_str(), JxFileMode::Write);
 }
 
 int QXFileStreamWriter::Write(const void* buffer, int size)
@@ -26,11 +19,11 @@ int QXFileStreamWriter::Write(const void* buffer, int size)
 bool QXFileStreamWriter::Close(bool isComplete)
 {
     const bool isWritten = file.Close() && isComplete;
-    if (part.IsEmpty())
+    if (part.empty())
         return isWritten;
-    if (isWritten && SystemReplaceFile(part.CStr(), target.CStr()))
+    if (isWritten && SystemReplaceFile(part.c_str(), target.c_str()))
         return true;
-    SystemDeleteFile(part.CStr());
+    SystemDeleteFile(part.c_str());
     return false;
 }
 

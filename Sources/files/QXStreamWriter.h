@@ -1,7 +1,8 @@
 #pragma once
 
-#include "mathlib/containers/JxString.h"
 #include "mathlib/files/JxFile.h"
+
+#include <string>
 
 /// Where the scene-file writer puts its bytes.
 class QXStreamWriter
@@ -29,6 +30,6 @@ public:
 
 private:
     JxFile file;
-    JxString target;
-    JxString part; ///< takes the target's place at the end; empty when the target itself is written
+    std::string target;
+    std::string part; ///< takes the target's place at the end; empty when the target itself is written
 };

@@ -3,6 +3,7 @@
 #include "platform/system/SystemEnvironment.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <filesystem>
 #include <system_error>
 
@@ -46,7 +47,24 @@ bool SystemCanReplaceFile(const char* name)
     struct stat status = {};
     if (lstat(SystemPath(name).c_str(), &status) != 0)
         return true;
-    return S_ISREG(status.st_mode) && status.st_nlink == 1 && status.st_uid == geteuid();
+    // Without any name left, another program is replacing it just now.
+    return S_ISREG(status.st_mode) && status.st_nlink <= 1 && status.st_uid == geteuid();
+}
+
+std::string SystemMakePartFile(const char* name)
+{
+    const std::string firstPart = SystemPath(name) + ".part";
+    std::string part = firstPart;
+    // Another program may be saving the same file, or have been ended while it did.
+    for (int i = 1;; ++i) {
+        if (std::FILE* file = std::fopen(part.c_str(), "wx")) {
+            std::fclose(file);
+            return part;
+        }
+        if (errno != EEXIST)
+            return {};
+        part = firstPart + std::to_string(i);
+    }
 }
 
 bool SystemReplaceFile(const char* file, const char* replaced)

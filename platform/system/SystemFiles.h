@@ -21,6 +21,10 @@ bool SystemNameIsTaken(const char* name);
 /// file of this user alone.
 bool SystemCanReplaceFile(const char* name);
 
+/// Makes an empty file to take the place of another later, and answers its name, which nobody else gets.
+/// Empty when the folder takes none.
+std::string SystemMakePartFile(const char* name);
+
 /// Puts a file in the place of another, whose rights it gets. At no time is there neither of them.
 bool SystemReplaceFile(const char* file, const char* replaced);
 

@@ -8,6 +8,7 @@
 #include "tests/support/TempFolder.h"
 
 #include <random>
+#include <thread>
 
 namespace {
 TEST(QXBuffers, UnpackToWhatWasPackedOrToNothing)
@@ -65,5 +66,24 @@ TEST(QXStreamWriterTest, ReportsAFullDisk)
     if (!writer.Open("/dev/full"))
         GTEST_SKIP();
     EXPECT_EQ(writer.Write("abc", 3), 0);
+}
+
+TEST(QXStreamWriterTest, ProgramsThatSaveOneFileDontDisturbEachOther)
+{
+    const TempFolder folder;
+    const std::string name = folder.Write("a.zko", "");
+    const auto saveAgainAndAgain = [&name](char letter) {
+        const std::string half(5000, letter);
+        for (int i = 0; i < 200; ++i) {
+            QXFileStreamWriter writer;
+            ASSERT_TRUE(writer.Open(name.c_str()) != 0 && writer.Write(half.data(), 5000) != 0 &&
+                        writer.Write(half.data(), 5000) != 0 && writer.Close(true));
+            const std::string found = TempFolder::Read(name);
+            ASSERT_EQ(found, std::string(10000, found[0]));
+        }
+    };
+    std::thread other(saveAgainAndAgain, 'a');
+    saveAgainAndAgain('b');
+    other.join();
 }
 } // namespace
