@@ -42,6 +42,13 @@ bool SystemNameIsTaken(const char* name)
     return lstat(SystemPath(name).c_str(), &status) == 0;
 }
 
+std::string SystemFollowLinks(const char* name)
+{
+    std::error_code error;
+    const std::filesystem::path found = std::filesystem::canonical(SystemPath(name), error);
+    return error ? SystemPath(name) : found.string();
+}
+
 bool SystemCanReplaceFile(const char* name)
 {
     struct stat status = {};

@@ -17,6 +17,9 @@ std::uint32_t SystemFileMode(const char* name);
 /// Whether there is anything of that name, be it a link that leads nowhere.
 bool SystemNameIsTaken(const char* name);
 
+/// The name of what links lead to; the given one where there is nothing.
+std::string SystemFollowLinks(const char* name);
+
 /// Whether a file can take the place of what has the name without a loss: nothing stands there, or a plain
 /// file of this user alone.
 bool SystemCanReplaceFile(const char* name);

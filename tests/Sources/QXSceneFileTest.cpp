@@ -317,6 +317,7 @@ TEST_F(QXSceneFileTest, AFullDiskLeavesWhatStoodThere)
     ASSERT_EQ(Save(PathOf("old.zko"), {object}), 0);
     const std::string old = Content(PathOf("old.zko"));
     std::ofstream(PathOf("old.zko.part")) << "left by a program that was ended";
+    std::filesystem::create_symlink("old.zko", PathOf("link.zko"));
 
     std::signal(SIGXFSZ, SIG_IGN);
     rlimit usual{};
@@ -324,13 +325,15 @@ TEST_F(QXSceneFileTest, AFullDiskLeavesWhatStoodThere)
     const rlimit full{old.size() / 2, usual.rlim_max};
     setrlimit(RLIMIT_FSIZE, &full);
     const QXResult overOld = Save(PathOf("old.zko"), {object, object});
+    const QXResult throughLink = Save(PathOf("link.zko"), {object, object});
     const QXResult asNew = Save(PathOf("new.zko"), {object});
     setrlimit(RLIMIT_FSIZE, &usual);
 
     EXPECT_EQ(overOld, -49);
+    EXPECT_EQ(throughLink, -49);
     EXPECT_EQ(asNew, -49);
     EXPECT_EQ(Content(PathOf("old.zko")), old);
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path), {}), 2);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path), {}), 3);
 }
 
 TEST_F(QXSceneFileTest, AReplacedFileKeepsItsRightsAndLinks)
