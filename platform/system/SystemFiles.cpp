@@ -76,10 +76,16 @@ std::string SystemMakePartFile(const char* name)
 
 bool SystemReplaceFile(const char* file, const char* replaced)
 {
-    constexpr std::uint32_t Rights = 07777;
-    if (const std::uint32_t mode = SystemFileMode(replaced))
-        chmod(SystemPath(file).c_str(), mode & Rights);
-    return std::rename(SystemPath(file).c_str(), SystemPath(replaced).c_str()) == 0;
+    constexpr mode_t Rights = 07777;
+    constexpr auto SameOwner = static_cast<uid_t>(-1);
+    const std::string path = SystemPath(file);
+    struct stat old = {};
+    if (stat(SystemPath(replaced).c_str(), &old) == 0) {
+        // The group comes first, since a new one takes some rights away. Not every user may give it.
+        [[maybe_unused]] const int refused = chown(path.c_str(), SameOwner, old.st_gid);
+        chmod(path.c_str(), old.st_mode & Rights);
+    }
+    return std::rename(path.c_str(), SystemPath(replaced).c_str()) == 0;
 }
 
 bool SystemMakeFolder(const char* name, bool isPrivate)

@@ -28,7 +28,7 @@ bool SystemCanReplaceFile(const char* name);
 /// Empty when the folder takes none.
 std::string SystemMakePartFile(const char* name);
 
-/// Puts a file in the place of another, whose rights it gets. At no time is there neither of them.
+/// Puts a file in the place of another, whose group and rights it gets. At no time is there neither of them.
 bool SystemReplaceFile(const char* file, const char* replaced);
 
 /// Makes one folder; its parent must exist. A private one is open to this user alone.

@@ -27,6 +27,8 @@
 #include <stdexcept>
 
 #include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 namespace {
 constexpr std::uint32_t Everything = ~0u;
@@ -336,11 +338,13 @@ TEST_F(QXSceneFileTest, AFullDiskLeavesWhatStoodThere)
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path), {}), 3);
 }
 
-TEST_F(QXSceneFileTest, AReplacedFileKeepsItsRightsAndLinks)
+TEST_F(QXSceneFileTest, AReplacedFileKeepsItsGroupRightsAndLinks)
 {
+    constexpr gid_t OtherGroup = 1;
     constexpr auto OwnerAlone = std::filesystem::perms::owner_read | std::filesystem::perms::owner_write;
     QXObject* object = Create(QXClassIds::BeObject, "Object");
     std::ofstream(PathOf("old.zko")) << "old";
+    const bool hasOtherGroup = chown(PathOf("old.zko").c_str(), geteuid(), OtherGroup) == 0; // as root only
     std::filesystem::permissions(PathOf("old.zko"), OwnerAlone);
     std::filesystem::create_symlink("old.zko", PathOf("link.zko"));
     for (const char* name : {"old.zko", "link.zko"}) {
@@ -348,6 +352,9 @@ TEST_F(QXSceneFileTest, AReplacedFileKeepsItsRightsAndLinks)
         EXPECT_TRUE(std::filesystem::is_symlink(PathOf("link.zko")));
         EXPECT_EQ(SceneFileReader(PathOf("old.zko")).objects.size(), 1u);
         EXPECT_EQ(std::filesystem::status(PathOf("old.zko")).permissions(), OwnerAlone);
+        struct stat saved = {};
+        EXPECT_EQ(stat(PathOf("old.zko").c_str(), &saved), 0);
+        EXPECT_TRUE(saved.st_gid == OtherGroup || !hasOtherGroup);
     }
 }
 
