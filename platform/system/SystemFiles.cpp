@@ -55,7 +55,8 @@ bool SystemCanReplaceFile(const char* name)
     if (lstat(SystemPath(name).c_str(), &status) != 0)
         return true;
     // Without any name left, another program is replacing it just now.
-    return S_ISREG(status.st_mode) && status.st_nlink <= 1 && status.st_uid == geteuid();
+    return S_ISREG(status.st_mode) && status.st_nlink <= 1 && status.st_uid == geteuid() &&
+           access(SystemPath(name).c_str(), W_OK) == 0;
 }
 
 std::string SystemMakePartFile(const char* name)

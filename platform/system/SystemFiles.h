@@ -21,7 +21,7 @@ bool SystemNameIsTaken(const char* name);
 std::string SystemFollowLinks(const char* name);
 
 /// Whether a file can take the place of what has the name without a loss: nothing stands there, or a plain
-/// file of this user alone.
+/// file of this user alone that isn't protected.
 bool SystemCanReplaceFile(const char* name);
 
 /// Makes an empty file to take the place of another later, and answers its name, which nobody else gets.
