@@ -2,6 +2,7 @@
 
 #include "maxplugin/Max2Zko.h"
 
+#include "Sources/files/QXStreamWriter.h"
 #include "mathlib/files/JxDirectories.h"
 #include "mathlib/files/JxFile.h"
 
@@ -251,7 +252,8 @@ void Max2Zko::SaveOptions() const
     AppendValues(text, BlendShapeLine, options);
     text.AppendChar('\n');
 
-    JxFile file;
-    if (file.Open(GetConfigFileName().CStr(), JxFileMode::Write))
-        file.Write(text.CStr(), text.Length());
+    // Another host that reads the file meanwhile finds all of the old options or all of the new ones.
+    QXFileStreamWriter file;
+    if (file.Open(GetConfigFileName().CStr()) != 0)
+        file.Close(file.Write(text.CStr(), text.Length()) != 0);
 }

@@ -168,4 +168,10 @@ TEST_F(OptionsFile, SavedOptionsComeBack)
     ASSERT_TRUE(reader.LoadOptions());
     options.startingCameraName = "Eye";
     EXPECT_TRUE(reader.options == options);
+
+    // Another host reads the file while it is saved.
+    const std::string before = ReadOptionsFile();
+    std::ifstream other(folder.File("Max2ZkoV.CFG"));
+    Max2Zko().SaveOptions();
+    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(other), {}), before);
 }
