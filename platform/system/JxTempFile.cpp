@@ -7,16 +7,25 @@
 #include <string>
 
 #include <fcntl.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
-/// Takes all blocks now, so that a full disk shows before anything is written.
-static bool ReserveBlocks(int file, std::int64_t bytes)
+constexpr std::int64_t MostInMemory = std::int64_t{1} << 31;
+
+/// Takes all blocks of a file now, so that a full disk shows before anything is written. Where there is no
+/// room the file is closed, and the answer is -1.
+static int ReserveBlocks(int file, std::int64_t bytes)
 {
+    if (file < 0)
+        return -1;
     int error = 0;
     do
         error = posix_fallocate(file, 0, bytes);
     while (error == EINTR);
-    return error == 0;
+    if (error == 0)
+        return file;
+    close(file);
+    return -1;
 }
 
 /// Repeats an operation of the system until all bytes are through: each call may take fewer.
@@ -43,16 +52,12 @@ JxTempFile::JxTempFile(const char* prefix, std::int64_t bytes)
 
     std::string name = SystemTempFolder() + prefix + "XXXXXX";
     file = mkostemp(name.data(), O_CLOEXEC);
-    if (file < 0)
-        return;
-    unlink(name.c_str()); // the open file lives on without its name
-
-    if (ReserveBlocks(file, bytes)) {
-        size = bytes;
-        return;
-    }
-    close(file);
-    file = -1;
+    if (file >= 0)
+        unlink(name.c_str()); // the open file lives on without its name
+    file = ReserveBlocks(file, bytes);
+    if (file < 0 && bytes <= MostInMemory)
+        file = ReserveBlocks(memfd_create(prefix, MFD_CLOEXEC), bytes);
+    size = bytes;
 }
 
 JxTempFile::~JxTempFile()

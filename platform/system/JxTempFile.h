@@ -7,8 +7,9 @@
 class JxTempFile
 {
 public:
-    /// The prefix begins the file's name in the folder for temporary files. All its bytes are 0 at first, and
-    /// the disk has room for all of them, or the file is not valid.
+    /// The prefix begins the file's name in the folder for temporary files; one that finds no room there is
+    /// kept in memory. All its bytes are 0 at first, and there is room for all of them, or the file is not
+    /// valid.
     JxTempFile(const char* prefix, std::int64_t bytes);
     ~JxTempFile();
     JxTempFile(const JxTempFile&) = delete;

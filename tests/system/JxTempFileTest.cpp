@@ -29,9 +29,12 @@ TEST(JxTempFile, LeavesNothingBehindAndTakesItsRoomAtOnce)
     SystemSetVariable("TMPDIR", folder.path.c_str());
     const JxTempFile file("qxtest", 4096);
     const JxTempFile tooLarge("qxtest", std::int64_t{1} << 60);
+    SystemSetVariable("TMPDIR", folder.File("missing").c_str());
+    const JxTempFile withoutFolder("qxtest", 4096);
     SystemSetVariable("TMPDIR", before.c_str());
 
     EXPECT_TRUE(file.IsValid());
+    EXPECT_TRUE(withoutFolder.IsValid());
     EXPECT_FALSE(tooLarge.IsValid());
     EXPECT_TRUE(std::filesystem::is_empty(folder.path));
 }
