@@ -125,6 +125,7 @@ public:
     void TakeFile(const char* fileName, int slotCount);
     /// Answers what the reader answers, 0 without reader or pixels. The save format brings its own extension.
     int SaveSlotToFile(const char* fileName, int slot, bool useSaveFormat);
+    /// A movie that can't be opened leaves pictures alone. Where there are none, it is kept by its name.
     bool OpenMovie(const char* fileName);
     bool HasMovie() const { return movie != nullptr; }
     /// Null without a movie.

@@ -298,18 +298,17 @@ bool QXBitmapData::OpenMovie(const char* fileName)
         return false;
     auto opened = std::make_unique<QXMovieInfo>();
     opened->fileName = fileName;
+    const QXFileExtension extension(QXPathSplitter(fileName).ExtensionPart());
+    opened->reader.reset(QXGetPluginManager()->FindMovieReader(extension.text));
+    const bool isOpen = opened->reader != nullptr && opened->reader->OpenFile(fileName) == 0;
+    if (!isOpen && !slots.empty() && movie == nullptr)
+        return false;
     DropPictures();
     movie = std::move(opened);
-    fileName = movie->fileName.CStr();
-    const QXFileExtension extension(QXPathSplitter(fileName).ExtensionPart());
-    movie->reader.reset(QXGetPluginManager()->FindMovieReader(extension.text));
-    if (movie->reader == nullptr)
-        return false;
-    if (movie->reader->OpenFile(fileName) != 0 || !ShowFrame(0)) {
-        movie->reader.reset();
-        return false;
-    }
-    return true;
+    if (isOpen && ShowFrame(0))
+        return true;
+    movie->reader.reset();
+    return false;
 }
 
 /// Makes a frame of the movie the picture of the only slot.

@@ -360,6 +360,8 @@ TEST_F(QXBitmapDataTest, AMovieStandsForTheSlots)
 {
     FakeMovieReader::Register();
     ASSERT_TRUE(bitmap.CreateSlotImage(8, 8, 32, 1));
+    EXPECT_FALSE(bitmap.OpenMovie("broken.movie"));
+    EXPECT_TRUE(bitmap.HasSlotPixels(1));
     ASSERT_TRUE(bitmap.OpenMovie("a.movie"));
     EXPECT_EQ(bitmap.SlotCount(), 3);
     EXPECT_EQ(bitmap.ImageHeight(), 2);
