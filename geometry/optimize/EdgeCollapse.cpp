@@ -1,7 +1,6 @@
 #include "geometry/optimize/EdgeCollapse.h"
 
 #include <algorithm>
-#include <limits>
 
 namespace {
 
@@ -67,7 +66,7 @@ void EdgeCollapse::ComputeNormal(Face& face) const
     const JxVec3& c = vertices[face.corners[2]].position;
     const JxVec3 normal = JxCrossVec3(b - a, c - b);
     const float length = JxLengthVec3(normal);
-    if (length >= std::numeric_limits<float>::epsilon())
+    if (length > 0.0f)
         face.normal = normal * (1.0f / length);
 }
 
