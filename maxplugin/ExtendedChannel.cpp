@@ -1,8 +1,9 @@
 #include "maxplugin/ExtendedChannel.h"
 
+#include "mathlib/containers/JxString.h"
 #include "maxplugin/MeshCorners.h"
 
-#include <cctype>
+#include <algorithm>
 
 float ExtendedChannel::Value(int component, const Point3& value) const
 {
@@ -41,8 +42,7 @@ ExtendedChannel ParseExtendedChannel(const std::string& text, int& badComponent)
 
     badComponent = -1;
     std::string lower = text;
-    for (char& c : lower)
-        c = static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
+    std::ranges::transform(lower, lower.begin(), JxLowerCase);
     ExtendedChannel format;
     const std::size_t keyword = lower.find(Keyword);
     if (keyword == std::string::npos)

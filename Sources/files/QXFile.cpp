@@ -24,7 +24,6 @@
 #include "platform/system/SystemFiles.h"
 
 #include <algorithm>
-#include <cctype>
 #include <limits>
 #include <span>
 
@@ -164,7 +163,7 @@ private:
 std::string BareName(const JxString& path)
 {
     std::string name = QXFileNameIn(path.CStr());
-    std::ranges::transform(name, name.begin(), [](unsigned char c) { return std::tolower(c); });
+    std::ranges::transform(name, name.begin(), JxLowerCase);
     return name;
 }
 

@@ -3,7 +3,7 @@
 #include "mathlib/memory/JxMemoryPools.h"
 #include "platform/system/SystemLocale.h"
 
-#include <cctype>
+#include <algorithm>
 #include <charconv>
 #include <cstdio>
 #include <cstring>
@@ -57,9 +57,7 @@ int JxStringRef::CompareIgnoringCase(JxStringRef other) const
         return -other.length;
     if (other.length == 0)
         return length;
-    const auto lower = [](char c) {
-        return static_cast<signed char>(std::tolower(static_cast<unsigned char>(c)));
-    };
+    const auto lower = [](char c) { return static_cast<signed char>(JxLowerCase(c)); };
     const char* a = text;
     const char* b = other.text;
     for (; lower(*a) == lower(*b) && *a != 0; ++a, ++b) {
@@ -250,14 +248,12 @@ void JxString::PrintFormattedList(const char* format, std::va_list arguments)
 
 void JxString::MakeUppercase()
 {
-    for (int i = 0; i < length; ++i)
-        Data()[i] = static_cast<char>(std::toupper(static_cast<unsigned char>(text[i])));
+    std::transform(begin(), end(), Data(), JxUpperCase);
 }
 
 void JxString::MakeLowercase()
 {
-    for (int i = 0; i < length; ++i)
-        Data()[i] = static_cast<char>(std::tolower(static_cast<unsigned char>(text[i])));
+    std::transform(begin(), end(), Data(), JxLowerCase);
 }
 
 int JxString::ReplaceEvery(JxStringRef pattern, JxStringRef replacement)

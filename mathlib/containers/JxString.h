@@ -8,6 +8,16 @@
 #include <cstdint>
 #include <iosfwd>
 
+// The letters a to z alone, in every locale: names and keywords are the same for all users.
+constexpr char JxLowerCase(char c)
+{
+    return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
+}
+constexpr char JxUpperCase(char c)
+{
+    return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
+}
+
 /// A borrowed text that ends with a zero byte, and its length. Every JxString is one. Its comparison is the
 /// order and the equality of all texts in the system.
 class JxStringRef
