@@ -130,7 +130,7 @@ private:
     JxArray<int> markedTypes;
 };
 
-/// Objects that the file only names carry the mark of a reference while all others save themselves.
+/// Objects that were added as references carry their mark while all save themselves.
 class ReferenceMarks
 {
 public:

@@ -22,7 +22,7 @@ struct QXSceneFileObject
     JxString name;
     std::unique_ptr<QXChunk> chunk;
     std::uint32_t saveFlags = 0;
-    bool isReference = false; ///< the file only names the object
+    bool isReference = false; ///< added as such; its state is saved like any other
 };
 
 /// The plug-ins of one category that a scene file needs.
@@ -79,7 +79,7 @@ public:
 
     /// Adds the object once, behind what it needs, which its PrepareSave adds. Null is ignored.
     void AddObject(QXObject* object, std::uint32_t saveFlags);
-    /// Adds the object's name and class only, so that others can refer to it.
+    /// Adds the object marked as a reference. Its state is saved too; a parameter leaves out its value.
     void AddObjectReference(QXObject* object, std::uint32_t saveFlags);
     /// Always 0.
     QXResult AddObjects(QXObjectIdList& list, std::uint32_t saveFlags);

@@ -20,10 +20,9 @@ struct QXObjectFlags
         DynamicOnly = 0x100,
         Dynamic = 0x108, ///< created at run time; always tested as a whole
         HiddenWithChildren = 0x200,
-        UpToDate = 0x400, ///< each class says what is up to date
-        Mark = 0x800,     ///< temporary, for walks over objects
-        SavedAsReference =
-            0x1000, ///< a file holds only a reference to the object; on parameters: no value saved
+        UpToDate = 0x400,          ///< each class says what is up to date
+        Mark = 0x800,              ///< temporary, for walks over objects
+        SavedAsReference = 0x1000, ///< marked so in files; a parameter leaves out its value
         SurvivesClearAll = 0x2000,
         HasAppData = 0x4000,
         HasSceneEntryFlags = 0x8000,
