@@ -6,7 +6,7 @@ int QXFileStreamWriter::Open(const char* name)
 {
     target = SystemFollowLinks(name);
     part = SystemCanReplaceFile(target.c_str()) ? SystemMakePartFile(target.c_str()) : "";
-    // Devices have no part, nor has a file that others share or whose folder takes no further one.
+    // Devices have no part, nor have files that are shared or protected or whose folder takes no further one.
     return file.Open(part.empty() ? name : part.c_str(), JxFileMode::Write);
 }
 

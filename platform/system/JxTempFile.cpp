@@ -10,6 +10,7 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+/// Keeps a size gone wrong from using up the memory.
 constexpr std::int64_t MostInMemory = std::int64_t{1} << 31;
 
 /// Takes all blocks of a file now, so that a full disk shows before anything is written. Where there is no
