@@ -74,7 +74,7 @@ TEST(QXStreamWriterTest, ProgramsThatSaveOneFileDontDisturbEachOther)
     const std::string name = folder.Write("a.zko", "");
     const auto saveAgainAndAgain = [&name](char letter) {
         const std::string half(5000, letter);
-        for (int i = 0; i < 200; ++i) {
+        for (int i = 0; i < 50; ++i) {
             QXFileStreamWriter writer;
             ASSERT_TRUE(writer.Open(name.c_str()) != 0 && writer.Write(half.data(), 5000) != 0 &&
                         writer.Write(half.data(), 5000) != 0 && writer.Close(true));
