@@ -77,7 +77,9 @@ QXStereoMode StereoView::GetFrameMode() const
     const QXShaderManager* const shaders = owner.GetShaderManager();
     const bool isRefused = mode == QXStereoMode::Anaglyph && shader == nullptr &&
                            (shaders == nullptr || shaders->RefusesAnaglyph());
-    return owner.IsDrawingIntoTexture() || isRefused ? QXStereoMode::None : mode;
+    // What a callback draws while one eye is drawn belongs to the picture of that eye.
+    const bool isWithinPicture = owner.IsDrawingIntoTexture() || eye != QXEye::Both;
+    return isWithinPicture || isRefused ? QXStereoMode::None : mode;
 }
 
 /// What the drawing of one eye changes for the moment. Puts it back in its destructor, whatever has happened

@@ -783,6 +783,16 @@ TEST_F(RenderContextTest, GivesEachEyeItsPicture)
     EXPECT_EQ(draws[2].vertices.size(), 4u);
     EXPECT_EQ(draws[2].State(State::AlphaTest), 1u);
     EXPECT_EQ(view->Viewpoint()->GetWorldTransform().GetRow(3), JxVec3{});
+    onDraw = [&] {
+        shape->SetVisibility(0);
+        view->RenderFrame(Options::SubView);
+        shape->SetVisibility(1);
+    };
+    shape->AddBeforeDrawCallback(RunOnDraw, 0, false, true);
+    DrawFrame();
+    EXPECT_EQ(RasterizerRecorder::Instance().Count("SetTargetTexture"), 2)
+        << "a view within the picture leaves the right eye's texture alone";
+    shape->RemoveBeforeDrawCallback(RunOnDraw, 0);
 
     stereo.mode = QXStereoMode::Anaglyph;
     EXPECT_EQ(DrawFrame().size(), 1u) << "not without a shader manager";
