@@ -1,4 +1,4 @@
-#include "geometry/material/QXTexture.h"
+#include "geometry/material/RQXTexture.h"
 #include "render/RQXRenderContext.h"
 #include "render/rasterizer/QXRasterizerDriver.h"
 #include "render/rasterizer/QXRenderStates.h"
@@ -31,7 +31,9 @@ bool RQXRenderContext::BeginRedirection(QXTexture& texture, int cubeFace, bool s
     const bool isTarget = rasterizer->SetTargetTexture(texture.GetRasterizerIndex(), texture.ImageWidth(),
                                                        isCubeMap ? -1 : texture.ImageHeight(), cubeFace,
                                                        texture.GetMipmapMode());
-    if (!isTarget && !driver->HasCapability(QXRasterizerCapabilityFlags::EmulatedTextureTarget))
+    if (isTarget)
+        static_cast<RQXTexture&>(texture).AcceptMipmapsOfTarget();
+    else if (!driver->HasCapability(QXRasterizerCapabilityFlags::EmulatedTextureTarget))
         return false;
     redirection = {texture.GetId(),
                    cubeFace,

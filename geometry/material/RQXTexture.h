@@ -60,6 +60,9 @@ public:
 
     /// For the render manager, when a rasterizer context is about to end.
     void ForgetRasterizerContext(const QXRasterizerContext* ending);
+    /// For the render context that draws into the texture. The rasterizer may draw into one level alone; a
+    /// texture that still wanted others would be made anew, without what was drawn.
+    void AcceptMipmapsOfTarget();
 
 private:
     static constexpr int Mipmapped = -1;

@@ -389,6 +389,12 @@ void RQXTexture::ForgetRasterizerContext(const QXRasterizerContext* ending)
         rasterizerContext = nullptr;
 }
 
+void RQXTexture::AcceptMipmapsOfTarget()
+{
+    if (const QXTextureDesc* desc = GetVideoDesc())
+        mipmapMode = desc->mipLevelCount;
+}
+
 bool RQXTexture::GetVideoFormat(JxImageDesc& image) const
 {
     const QXTextureDesc* const desc = GetRasterizerDesc();

@@ -688,6 +688,8 @@ TEST_F(RenderContextTest, DrawsIntoTextures)
     EXPECT_TRUE(view->RedirectToTexture(nullptr));
     EXPECT_EQ(view->GetWidth(), 200);
     EXPECT_EQ(view->GetProjectionMatrix(), usual);
+    EXPECT_EQ(texture->ApplyToStage(view, false, 0), QXTextureBinding::Bound);
+    EXPECT_EQ(recorder.Count("MakeTexture"), 0) << "that would lose the picture";
 
     recorder.refused = {"SetTargetTexture"};
     EXPECT_FALSE(view->RedirectToTexture(texture));

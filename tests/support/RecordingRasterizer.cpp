@@ -221,8 +221,10 @@ public:
             return false;
         if (QXTextureDesc* const former = TextureDescAt(targetTexture))
             former->flags &= ~QXRasterizerObjectFlags::RenderTarget;
-        if (next)
+        if (next) {
             next->flags |= QXRasterizerObjectFlags::RenderTarget;
+            next->mipLevelCount = 0; // as with rasterizers that draw into plain textures only
+        }
         targetTexture = textureIndex;
         return true;
     }
