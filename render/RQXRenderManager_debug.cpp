@@ -60,8 +60,7 @@ void RQXRenderManager::DrawObjectInformation(QXRenderContext* renderContext, RQX
     painter.UseOverlayStates();
     const NearerProjection nearer(*renderContext->RasterizerContext(), 1.001f);
     const JxMat4& world = entity.GetWorldTransform();
-    if ((wanted & (LocalBox | WorldBox | SubtreeBox)) != 0)
-        painter.UseDebugStates();
+    painter.UseDebugStates();
     if ((wanted & LocalBox) != 0)
         painter.DrawBox(entity.GetBox(true), Color(0.8f, 0.8f, 0.0f), world);
     if ((wanted & WorldBox) != 0)
@@ -79,8 +78,10 @@ void RQXRenderManager::DrawObjectInformation(QXRenderContext* renderContext, RQX
                                                 : JxSphere{{}, entity.GetBoundingRadius()};
         painter.DrawSphere(sphere, Color(0.0f, 0.8f, 0.0f), 32, world);
     }
-    if (mesh != nullptr)
+    if (mesh != nullptr) {
+        painter.UseOverlayStates(); // faces show from behind, too
         DrawMeshInformation(painter, *mesh, world, wanted);
+    }
 }
 
 /// Null without a font manager.
