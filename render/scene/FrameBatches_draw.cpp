@@ -309,7 +309,7 @@ private:
         int end = manager.passCount;
         if (view.GetMaterialOverrideMode() == QXMaterialOverrideMode::NamedPass) {
             if (entry.channel != nullptr)
-                return; // layers aren't part of such a picture
+                return; // only meshes themselves are drawn with a named pass
             first = std::max(shader.FindPass(view.GetOverrideName().CStr()), 0);
             end = first + 1;
         }
