@@ -23,7 +23,7 @@ static void HoldRotation(QXObjectAnimation& animation)
     HoldValue(animation, QXControllerType::LinearRotation, value);
 }
 
-/// Turns the way about its first place.
+/// Turns the way about the place where it begins.
 static void TurnPositions(QXAnimController& controller, const JxQuat& turn)
 {
     JxMat4 matrix;
@@ -33,9 +33,10 @@ static void TurnPositions(QXAnimController& controller, const JxQuat& turn)
         return JxRotateVector(result, matrix, vector);
     };
     const auto keyAt = [&controller](int i) { return static_cast<QXVectorKey*>(controller.FetchKey(i)); };
-    const JxVec3 first = keyAt(0)->value;
+    JxVec3 start;
+    controller.SampleAt(0.0f, &start);
     for (int i = 0; i < controller.GetKeyCount(); ++i) {
-        keyAt(i)->value = first + turned(keyAt(i)->value - first);
+        keyAt(i)->value = start + turned(keyAt(i)->value - start);
         if (controller.GetType() == QXControllerType::BezierPosition) {
             auto* bezier = static_cast<QXBezierVectorKey*>(controller.FetchKey(i));
             bezier->inTangent = turned(bezier->inTangent);
@@ -67,10 +68,13 @@ void AlignAnimation(QXAnimation& animation)
     if (QXCountKeys(rotation) == 0)
         return;
 
+    // Keys before the animation's start may have another heading.
+    JxQuat start;
+    rotation->SampleAt(0.0f, &start);
     // The keys of all rotation controllers begin like this one.
     const auto keyAt = [rotation](int i) { return static_cast<QXQuatKey*>(rotation->FetchKey(i)); };
     constexpr float QuarterTurn = std::numbers::pi_v<float> / 2.0f;
-    const JxQuat turn = JxQuat::FromAxisAngle({0.0f, 1.0f, 0.0f}, -HeadingOf(keyAt(0)->value) - QuarterTurn);
+    const JxQuat turn = JxQuat::FromAxisAngle({0.0f, 1.0f, 0.0f}, -HeadingOf(start) - QuarterTurn);
     for (int i = 0; i < rotation->GetKeyCount(); i++) {
         JxQuat& value = keyAt(i)->value;
         value.MultiplyBy(turn);

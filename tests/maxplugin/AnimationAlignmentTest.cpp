@@ -53,14 +53,13 @@ TEST_F(AnimationAlignment, WhoWalksAheadBeginsWithTheSameHeadingAndStillWalksAhe
                 auto* way = Create<QXObjectAnimation>(QXClassIds::ObjectAnimation);
                 way->SetLength(10);
                 way->SetEntity(root);
-                if (turns) {
-                    JxQuat second = axes;
-                    second.MultiplyBy(Heading(heading + 1));
-                    way->InsertRotationKey(0, first);
-                    way->InsertRotationKey(10, second);
-                }
                 QXAnimController* position = way->MakeController(QXControllerType::BezierPosition);
-                for (const float time : {0.0f, 10.0f}) {
+                for (const float time : {-10.0f, 0.0f, 10.0f}) { // the way begins before the animation
+                    if (turns) {
+                        JxQuat rotation = axes;
+                        rotation.MultiplyBy(Heading(heading + time / 10));
+                        way->InsertRotationKey(time, rotation);
+                    }
                     QXBezierVectorKey key(time, start + Ahead(heading) * (time / 10));
                     key.inMode = key.outMode = QXTangentMode::Custom;
                     key.inTangent = Ahead(heading) * -0.1f;
