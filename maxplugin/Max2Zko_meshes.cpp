@@ -386,7 +386,7 @@ void Max2Zko::ConvertMesh(Node& node, RQX3dEntity& entity)
         if (source == nullptr)
             return;
     }
-    if (options.ExportBlendShapes)
+    if (options.HasBlendShapes())
         ConvertBlendShapes(node, source->mesh, description);
 
     description.BuildVertices(true);

@@ -173,7 +173,6 @@ TEST_F(Deformation, WhatRestsInOneOfACharactersAnimationsHasKeysThere)
 
 TEST_F(Deformation, BlendShapesFollowTheirWeights)
 {
-    exporter->options.ExportBlendShapes = true;
     exporter->options.ExportBlendShapeAnims = true;
     exporter->options.samplingStepForBlendShapes = 3;
     exporter->options.reduceRedondantBlendShapesKeys = false;

@@ -255,7 +255,7 @@ ExportComparison::Corners ExportComparison::CornersInHost(const Node& node, Time
     SuspendedModifiers morphers;
     if (random.options.ExportBlendShapes && !random.options.ExportBlendShapeAnims)
         StopShapes(node, t);
-    else if (!random.options.ExportBlendShapes && !random.options.IncludeBlendShapesInMorphController)
+    else if (!random.options.HasBlendShapes() && !random.options.IncludeBlendShapesInMorphController)
         morphers.SuspendAll(node, MorpherClass);
     const Matrix3 offset = Max2Zko::ObjectOffsetMatrix(node);
     if (const Evaluated<PatchObject> patches = Max2Zko::EvalPatchObject(node, t)) {
@@ -402,7 +402,7 @@ bool ExportComparison::HasExactNormals(const Node& node) const
     const Evaluated<TriObject> object = Max2Zko::EvalTriObject(node, 0);
     const bool isPainted = object && object->mesh.Map(MapChannelNumber::VertexColor);
     return SamplingStep() == 0 && !isPainted && !HasBones(node) &&
-           !(random.options.ExportBlendShapes && HasModifier(node, MorpherClass));
+           !(random.options.HasBlendShapes() && HasModifier(node, MorpherClass));
 }
 
 RQX3dEntity* ExportComparison::FindEntity(const std::string& name) const

@@ -177,8 +177,7 @@ void SceneMaker::ChooseOptions(Dice from)
     options.forceSkinToMorph = May(from, "skins as morphs", 0.3f);
     options.convertToSkin = !May(from, "figures as morphs", 0.3f);
     options.ExportBlendShapes = May(from, "blend shapes", 0.4f);
-    const bool areAtRest = May(from, "blend shapes without animation", 0.2f);
-    options.ExportBlendShapeAnims = options.ExportBlendShapes && !areAtRest;
+    options.ExportBlendShapeAnims = May(from, "animated blend shapes", 0.4f);
     options.IncludeBlendShapesInMorphController = !May(from, "morphs without blend shapes", 0.3f);
     options.forceAllUVs = May(from, "all coordinates", 0.3f);
     options.shellMaterialExportBoth = May(from, "both parts of shells", 0.3f);
@@ -580,7 +579,7 @@ HostObject* SceneMaker::MakeGeometry(Node& node, Dice from)
     const bool hasBones = lowest && (lowest->Class() == SkinClass || lowest->Class() == PhysiqueClass);
     // Files have no place for what else moves a skin, nor for what moves a mesh before its blend shapes do.
     if (!hasBones && May(top, "several modifiers", 0.2f)) {
-        const bool isWave = top.Chance(0.5f) || made.options.ExportBlendShapes;
+        const bool isWave = top.Chance(0.5f) || made.options.HasBlendShapes();
         modifiers.push_back(isWave ? MakeWave(top.Fork(), 0) : MakeMorpher(mesh, top.Fork()));
     }
     modifiers.push_back(lowest);
