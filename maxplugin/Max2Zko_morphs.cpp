@@ -17,10 +17,12 @@
 
 void Max2Zko::SuspendShapes(const Node& node, SuspendedModifiers& morphers) const
 {
-    if (options.HasBlendShapes())
-        morphers.Suspend(FindWorkingModifier(node, MorpherClass).modifier);
-    else if (!options.IncludeBlendShapesInMorphController)
+    if (options.HasBlendShapes()) {
+        if (EvalPatchObject(node, 0) == nullptr) // patch meshes have no blend shapes in the file
+            morphers.Suspend(FindWorkingModifier(node, MorpherClass).modifier);
+    } else if (!options.IncludeBlendShapesInMorphController) {
         morphers.SuspendAll(node, MorpherClass);
+    }
 }
 
 bool Max2Zko::FollowsBones(const Node& node) const

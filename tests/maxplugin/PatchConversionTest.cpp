@@ -3,6 +3,7 @@
 #include "geometry/patch/RQXPatchMesh.h"
 #include "maxplugin/HostAxes.h"
 #include "platform/host/HostGeometry.h"
+#include "platform/host/HostModifiers.h"
 #include "platform/host/samples/SampleScene.h"
 #include "tests/maxplugin/ExportedScene.h"
 
@@ -22,6 +23,16 @@ protected:
 
 TEST_F(PatchConversion, KeepsControlPointsPatchesAndEdges)
 {
+    // Whatever becomes of other Morphers, this one moves the control points.
+    auto* morpher = scene->Make<Morpher>();
+    MorphChannel& lifted = morpher->MakeChannel(1);
+    lifted.target = {{0, 0, 5}};
+    lifted.weightController =
+        scene->Make<KeyedController>(std::vector<LinearKey<float>>{{0, 0}, {Frame(60), 100}});
+    Node& sheet = *scene->FindNode("Sheet");
+    sheet.object = scene->Make<DerivedObject>(sheet.object, std::vector<Modifier*>{morpher});
+    scene->FindNode("SheetCopy")->object = sheet.object;
+    exporter->options.ExportBlendShapes = true;
     Export();
     RQXPatchMesh* mesh = MeshOf("Sheet");
     ASSERT_TRUE(mesh);
@@ -29,9 +40,8 @@ TEST_F(PatchConversion, KeepsControlPointsPatchesAndEdges)
     EXPECT_STREQ(mesh->GetName(), "Sheet_Mesh");
     EXPECT_EQ(mesh->GetIterationCount(), 4);
 
-    const Node& node = *scene->FindNode("Sheet");
     const auto expectPointsAt = [&](int frame) {
-        const Evaluated<PatchObject> source = Max2Zko::EvalPatchObject(node, Frame(frame));
+        const Evaluated<PatchObject> source = Max2Zko::EvalPatchObject(sheet, Frame(frame));
         const PatchMesh& patches = source->patchMesh;
         ASSERT_EQ(mesh->GetVertexPointCount(), static_cast<int>(patches.vertices.size()));
         ASSERT_EQ(mesh->GetVectorCount(), static_cast<int>(patches.vectors.size()));
