@@ -201,7 +201,7 @@ void Max2Zko::MeshDescriber::AddFurtherChannels(const Mesh& mesh)
         const bool isNamed = property != nullptr && !property->empty() && *property != "-none-";
         if (!isNamed && HasOtherImages(channel, material))
             exporter.ReportLeftOut("lightmaps of some faces of", node.name);
-        if (!isNamed && material.material == nullptr && !exporter.options.forceAllUVs)
+        if (!isNamed && material.material == nullptr && !exporter.options.TakesAllUVs())
             continue;
         if (made == most)
             return exporter.ReportLeftOut("further map channels of", node.name);

@@ -82,6 +82,8 @@ struct ExportOptions
 
     // Whether the animation is one of several that a character plays in turn.
     bool PlaysInTurn() const { return exportAsCharacter || exportAnimationOnly; }
+    // Other coordinates make other vertices, and all animations of a character must find the same ones.
+    bool TakesAllUVs() const { return forceAllUVs || PlaysInTurn(); }
     bool HasBlendShapes() const { return ExportBlendShapes || ExportBlendShapeAnims; }
     // Whether the bones of the two modifiers go into the file. Blend shapes need that.
     bool MakesSkinOfSkin() const { return HasBlendShapes() || !forceSkinToMorph; }

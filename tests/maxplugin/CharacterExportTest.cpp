@@ -1,8 +1,10 @@
 #include "animation/QXAnimation.h"
 #include "animation/QXObjectAnimation.h"
+#include "animation/controllers/QXMorphController.h"
 #include "entities/characters/RQXBodyPart.h"
 #include "entities/characters/RQXCharacter.h"
 #include "entities/grids/RQXPlace.h"
+#include "geometry/mesh/QXMesh.h"
 #include "maxplugin/HostAxes.h"
 #include "platform/host/HostClassIds.h"
 #include "platform/host/samples/SampleScene.h"
@@ -158,6 +160,28 @@ TEST_F(CharacterExport, AnimationsAloneFitTheCharacterOfTheSameSelection)
         ASSERT_TRUE(animation && animation->SamplePosition(30, place)) << node->name;
         EXPECT_LT(JxLengthVec3(place - SwapAxes(node->NodeMatrix(Frame(30)).rows[3])), 1e-3f) << node->name;
     }
+}
+
+TEST_F(CharacterExport, AnimationsFromScriptsFitTheCharacterFromTheMenu)
+{
+    // No material shows the second coordinates, which part the faces.
+    Mesh cape = MakeSheet(1, 1, 8, 8);
+    cape.MakeMap(2).vertices = {{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {3, 0, 0}, {4, 0, 0}, {5, 0, 0}};
+    cape.MakeMap(2).faces = {{0, 1, 2}, {3, 4, 5}};
+    auto* wind = scene->Make<PointDeformer>(
+        [](const Point3& point, TimeValue t) { return point * (1 + static_cast<float>(t) / Frame(10)); });
+    scene->AddNode("Cape",
+                   scene->Make<DerivedObject>(scene->Make<TriObject>(cape), std::vector<Modifier*>{wind}));
+    exporter->options.forceAllUVs = true; // as the menu has it
+    Export();
+    const int vertexCount = Find("Cape", QXClassIds::BodyPart)->GetActiveMesh()->GetDeformVertexCount();
+
+    exporter->options.forceAllUVs = false;
+    exporter->options.SetMode(ExportMode::AnimationOnly);
+    Export();
+    auto* cloth = Find<QXObjectAnimation>("Cape", QXClassIds::ObjectAnimation)->FetchMorphController();
+    ASSERT_NE(cloth, nullptr);
+    EXPECT_EQ(static_cast<const QXMorphKey*>(cloth->FetchKey(0))->GetVertexCount(), vertexCount);
 }
 
 TEST_F(CharacterExport, TakesInTheWholeScene)

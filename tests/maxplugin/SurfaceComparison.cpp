@@ -163,7 +163,7 @@ Surface FaceInHost(const Node& node, const Mesh& mesh, int face, const std::set<
         if (channel > 1 && !mesh.Map(channel)->vertices.empty())
             addImage(image);
     }
-    for (int channel = 2; channel < mesh.ChannelCount() && !options.forceAllUVs; ++channel) {
+    for (int channel = 2; channel < mesh.ChannelCount() && !options.TakesAllUVs(); ++channel) {
         if (node.UserProperty("MapChannel:" + std::to_string(channel)) != nullptr)
             add({Data, {}}, [&](int corner) {
                 const auto [x, y, z] = CornerValue(*mesh.Map(channel), face, corner);
@@ -275,7 +275,7 @@ Surface FaceInEngine(const QXMesh& mesh, int face, const ExportOptions& options)
             isData ? Layer{Data, {}}
                    : LayerOf(mesh, channel,
                              isBase ? mesh.GetFaceMaterial(face) : mesh.GetChannelMaterial(channel));
-        if (shown.image.empty() || (isData && options.forceAllUVs))
+        if (shown.image.empty() || (isData && options.TakesAllUVs()))
             continue;
         Layer& layer = (isData ? numbers : surface).emplace_back(shown);
         for (const int vertex : vertices) {
