@@ -161,14 +161,13 @@ void Max2Zko::ConvertGeometryNode(Node& node)
 }
 
 /// Places hang on nothing and begin at the origin. So a group that is carried about can't be one, nor one
-/// that has vanished then. A character's groups may be carried by another of its animations.
+/// that has vanished then, nor one of a character.
 bool Max2Zko::BecomesPlace(const Node& node) const
 {
-    if (!node.groupHead || !options.groupToPlace || HasVanished(node.NodeMatrix(0)))
+    if (!node.groupHead || !options.groupToPlace || options.PlaysInTurn() || HasVanished(node.NodeMatrix(0)))
         return false;
     const Interval range = hostInterface->AnimationRange();
-    return node.Parent()->IsRoot() ||
-           (!options.PlaysInTurn() && node.Parent()->MatrixValidityAt(range.start).Covers(range));
+    return node.Parent()->MatrixValidityAt(range.start).Covers(range);
 }
 
 void Max2Zko::ConvertHelperNode(Node& node)

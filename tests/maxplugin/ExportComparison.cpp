@@ -433,7 +433,8 @@ std::string ExportComparison::CompareParents(const Node& node) const
 
 std::string ExportComparison::CompareNode(const Node& node, int frame) const
 {
-    const bool isPlace = node.groupHead && random.options.groupToPlace; // begins at the origin
+    // Places begin at the origin.
+    const bool isPlace = node.groupHead && random.options.groupToPlace && !random.options.PlaysInTurn();
     const bool isTarget = node.object && node.object->Class() == TargetObjectClass;
     if (!node.object || isPlace || isTarget || (random.onlySelected && !node.selected))
         return {};

@@ -185,7 +185,7 @@ TEST_F(SampleSceneExport, CharacterOfAllNodes)
     EXPECT_EQ(file->Count(QXClassIds::Object3d), 0);
     EXPECT_EQ(file->Count(QXClassIds::Curve), 0);
     EXPECT_EQ(file->Count(QXClassIds::Group), 0);
-    EXPECT_EQ(file->Count(QXClassIds::Place), 1);
+    EXPECT_EQ(file->Count(QXClassIds::Place), 0);
     EXPECT_EQ(Find("Ring", QXClassIds::BodyPart)->MeshCount(), 0);
     EXPECT_EQ(Find("Bip01 Calf", QXClassIds::BodyPart)->MeshCount(), 1);
     QXMesh& shelled = *Find("Shelled", QXClassIds::BodyPart)->GetActiveMesh();
