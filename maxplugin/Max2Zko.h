@@ -309,8 +309,8 @@ public:
         /// Meshes made so far, so that instances share theirs.
         std::map<InstanceRecord, QXMesh*> instances;
         JxHashMap<JxString, Material*> textureNameMap; ///< image file to the first material that shows it
-        /// With their copies that have other pixels.
-        JxHashMap<QXTexture*, JxArray<QXTexture*>> changedTextures;
+        /// With their copies that have other pixels, by the hash of these.
+        JxHashMap<QXTexture*, std::multimap<std::size_t, QXTexture*>> changedTextures;
         /// What came of each change, so that no other material works it out again.
         std::map<TextureChange, QXTexture*> textureChanges;
         std::set<std::string> leftOut; ///< what the report has named so far

@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 #include <unordered_set>
 #include <vector>
 
@@ -50,6 +51,12 @@ std::vector<std::uint32_t> ReadPixels(const QXTexture& texture)
             pixels.push_back(texture.PixelAt(x, y, 0));
     }
     return pixels;
+}
+
+std::size_t HashOf(const std::vector<std::uint32_t>& pixels)
+{
+    const auto* const bytes = reinterpret_cast<const char*>(pixels.data());
+    return std::hash<std::string_view>()({bytes, pixels.size() * sizeof(std::uint32_t)});
 }
 
 bool HasPixels(const QXTexture& texture, const std::vector<std::uint32_t>& pixels)
@@ -164,10 +171,12 @@ QXTexture* Max2Zko::TextureWithPixels(QXTexture& texture, const std::vector<std:
         return &texture;
     if (!running.changedTextures.Contains(&texture))
         running.changedTextures.Insert(&texture, {});
-    JxArray<QXTexture*>& copies = *running.changedTextures.FindValue(&texture);
-    for (QXTexture* copy : copies) {
-        if (HasPixels(*copy, pixels))
-            return copy;
+    auto& copies = *running.changedTextures.FindValue(&texture);
+    const std::size_t hash = HashOf(pixels);
+    const auto [first, last] = copies.equal_range(hash);
+    for (auto copy = first; copy != last; ++copy) {
+        if (HasPixels(*copy->second, pixels))
+            return copy->second;
     }
     QXPicture picture(texture.ImageWidth(), texture.ImageHeight(), JxPixelFormats::Argb8888);
     std::memcpy(picture.pixels.get(), pixels.data(), pixels.size() * sizeof(std::uint32_t));
@@ -176,7 +185,7 @@ QXTexture* Max2Zko::TextureWithPixels(QXTexture& texture, const std::vector<std:
     // No file has these pixels.
     if (options.storeOnlyTextureFileName)
         changed->SetSaveMode(QXBitmapSaveMode::RawData);
-    copies.PushBack(changed);
+    copies.emplace(hash, changed);
     return changed;
 }
 
