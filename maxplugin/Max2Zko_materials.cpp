@@ -134,6 +134,8 @@ QXMaterial* Max2Zko::ConvertMaterial(Material& material)
         converted->SetAlphaTest(true);
         converted->SetAlphaRef(static_cast<std::uint8_t>(options.alphaRef));
         converted->SetAlphaFunc(QXCompareFunction::GreaterEqual);
+        // With the test it's drawn among the solid things, also when the material is transparent.
+        converted->SetDepthWrite(true);
     }
     if (IsKnownClass(material))
         Report(ReportLevel::Steps, "Done\r\n");

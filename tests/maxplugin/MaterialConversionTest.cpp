@@ -122,7 +122,9 @@ TEST_F(MaterialConversion, OpacityMapsBecomeAlphaOfTheMaterialsThatHaveThem)
     addMasked("Half masked", leaf, 0.5f);
     addMasked("Masked too", leaf, 1);
     addMasked("Bark", bark, 1);
-    Add("Fence")->SetMap(StandardMap::Opacity, mask);
+    StandardMaterial* fence = Add("Fence");
+    fence->SetMap(StandardMap::Opacity, mask);
+    fence->transparency = 0.5f;
     exporter->options.exportAlphaMap = true;
     exporter->options.alphaRef = 9;
 
@@ -146,6 +148,7 @@ TEST_F(MaterialConversion, OpacityMapsBecomeAlphaOfTheMaterialsThatHaveThem)
         EXPECT_EQ(PixelOf(FindMaterial("Bark"), 3, 7), 0x00FF0000u);
         EXPECT_EQ(PixelOf(FindMaterial("Fence"), 0, 0), 0xFFFFFFFF) << "shows the material's colour";
         EXPECT_EQ(PixelOf(FindMaterial("Fence"), 0, 1), 0x00FFFFFFu);
+        EXPECT_TRUE(FindMaterial("Fence")->IsDepthWriteOn()) << "what comes later would cover it";
         EXPECT_EQ(file->Count(QXClassIds::Texture), 5) << "the bark is never shown without its mask";
     }
 }
