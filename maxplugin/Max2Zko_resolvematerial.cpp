@@ -9,9 +9,6 @@
 #include <set>
 
 namespace {
-/// How deep materials may hold others; a ring of them ends there.
-constexpr int MostLevels = 64;
-
 bool ShowsChannel(const TextureMap* map, int channel)
 {
     return map != nullptr && map->explicitCoordinates && map->mapChannel == channel;
@@ -80,8 +77,7 @@ Material* Max2Zko::PartForFace(const Material& material, int faceMaterialId, int
 ResolvedMaterial Max2Zko::ResolveMaterial(Material* material, int faceMaterialId, int channel) const
 {
     ResolvedMaterial found;
-    Material* part = material;
-    for (int level = 0; part != nullptr && level < MostLevels; ++level) {
+    for (Material* part = material; part != nullptr; part = PartForFace(*part, faceMaterialId, channel)) {
         if (part->Class() == StandardMaterialClass) {
             found = ResolveStandardMaterial(static_cast<StandardMaterial&>(*part), channel);
             break;
@@ -89,7 +85,6 @@ ResolvedMaterial Max2Zko::ResolveMaterial(Material* material, int faceMaterialId
         // Composites are drawn by their layers where meshes are cut for them.
         if (channel > 0 && options.splitMesh && part->Class() == CompositeMaterialClass)
             break;
-        part = PartForFace(*part, faceMaterialId, channel);
     }
     // What the face itself shows needn't be drawn over it.
     const bool isShownAlready = channel > 0 && found.key == ResolveMaterial(material, faceMaterialId, 0).key;
@@ -114,7 +109,7 @@ ResolvedMaterial Max2Zko::ResolveChannel(Material* material, const std::vector<i
 std::vector<ResolvedMaterial> Max2Zko::ResolveLayers(Material* material, int faceMaterialId) const
 {
     std::vector<ResolvedMaterial> layers;
-    for (int level = 0; options.splitMesh && material != nullptr && level < MostLevels; ++level) {
+    while (options.splitMesh && material != nullptr) {
         const int count = material->Class() == CompositeMaterialClass ? material->SubMaterialCount() : 0;
         for (int i = count - 1; i > 0; --i) {
             ResolvedMaterial layer = ResolveMaterial(material->SubMaterial(i), faceMaterialId, 0);
@@ -132,13 +127,11 @@ void Max2Zko::ReportLostLayers(Material& whole)
     std::set<const Material*> known;
     int idCount = 1;
     for (int id = 0; id < idCount; ++id) {
-        Material* part = &whole;
-        for (int level = 0; part != nullptr && level < MostLevels; ++level) {
+        for (Material* part = &whole; part != nullptr; part = PartForFace(*part, id, 0)) {
             if (known.insert(part).second)
                 ReportLostLayers(whole, *part, id);
             if (part->Class() == MultiMaterialClass)
                 idCount = std::max(idCount, part->SubMaterialCount());
-            part = PartForFace(*part, id, 0);
         }
     }
 }
