@@ -218,7 +218,7 @@ void Max2Zko::DropSingleKeys(QXObjectAnimation& animation, const RQX3dEntity& en
     };
     drop(animation.FetchRotationController(), QXControllerChannel::Rotation, "Rotation");
 
-    // A rotation alone would undo the entity's scale.
+    // The scale that the entity's matrix has anyway. It only stays where single keys do.
     if (QXCountKeys(animation.FetchRotationController()) > 1 && !animation.FetchScaleController()) {
         const JxMat4& matrix = entity.GetLocalTransform();
         const QXVectorKey key(0.0f, {JxLengthVec3(matrix.GetRow(0)), JxLengthVec3(matrix.GetRow(1)),

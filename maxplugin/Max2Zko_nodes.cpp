@@ -219,7 +219,8 @@ void Max2Zko::PlaceEntity(Node& node, RQX3dEntity& entity)
     const HostObject* object = node.Evaluate(0).object;
     const bool isVisibleKind = object != nullptr && object->SuperClass() == GeometrySuperClass &&
                                object->Class() != BoneObjectClass && object->Class() != BipedObjectClass;
-    // A hidden light doesn't shine. Those of a character's scene needn't, wherever the character goes.
+    // The engine passes over hidden lights, which would leave a level dark. The lamps of a character's scene
+    // are hidden, or they would shine wherever the character goes.
     const bool lightsTheLevel =
         options.exportAsLevel && object != nullptr && object->SuperClass() == LightSuperClass;
     if (options.hideHelpers && !isVisibleKind && !lightsTheLevel)

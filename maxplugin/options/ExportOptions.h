@@ -38,7 +38,7 @@ struct ExportOptions
     bool unitIsMeter = false; ///< rescale so that one unit is one metre
     bool groupToPlace = false;
     bool SelectionAsGroup = false; ///< named selection sets become groups; not in the dialog
-    bool hideHelpers = false;      ///< only meshes are visible
+    bool hideHelpers = false;      ///< only meshes are visible, and the lights of a level
     int compressionLevel = 0;      ///< 0: not compressed, 1 to 9
 
     // Geometry.
