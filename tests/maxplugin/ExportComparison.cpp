@@ -7,6 +7,7 @@
 #include "entities/curves/RQXCurvePoint.h"
 #include "geometry/mesh/RQXMesh.h"
 #include "geometry/patch/RQXPatchMesh.h"
+#include "mathlib/math/JxMatrixDecompose.h"
 #include "mathlib/math/JxTransform.h"
 #include "maxplugin/HostAxes.h"
 #include "maxplugin/PlaceInFile.h"
@@ -130,6 +131,7 @@ ExportComparison::~ExportComparison()
 std::string ExportComparison::Compare(std::uint32_t seed, SceneKinds& kinds)
 {
     random = MakeRandomScene(seed, kinds);
+    characterTurn = JxMat4();
     OpenScene(std::move(random.scene));
     exporter->SetDefaultOptions();
     exporter->options = random.options;
@@ -167,6 +169,8 @@ std::string ExportComparison::Compare(std::uint32_t seed, SceneKinds& kinds)
                     each->MoveToFrame(static_cast<float>((frame - first) * Frame(1)) *
                                           each->QueryFrameRate() / TicksPerSecond +
                                       Rounding);
+            if (frame == first)
+                characterTurn = FindTurn(range.start);
             compareAll(frame);
         }
     };
@@ -225,8 +229,34 @@ void ExportComparison::PlaceCharacter(TimeValue t)
 {
     auto* character = Find<RQXCharacter>("Character", QXClassIds::Character);
     const Node& root = *scene->FindNode(character->GetRootPart()->GetName());
-    const float scale = random.options.unitIsMeter ? 0.0254f : 1;
-    character->SetLocation(SwapAxes(root.NodeMatrix(t).rows[3]) * scale);
+    character->SetLocation(SwapAxes(root.NodeMatrix(t).rows[3]) * UnitScale());
+}
+
+JxMat4 ExportComparison::FindTurn(TimeValue start)
+{
+    const ExportOptions& options = random.options;
+    if (!options.alignAnimOnZ || !options.exportAsCharacter || !options.exportAnimation)
+        return {};
+    const RQX3dEntity* root = Find<RQXCharacter>("Character", QXClassIds::Character)->GetRootPart();
+    if (!root)
+        return {};
+    const JxMat4& engine = root->GetWorldTransform();
+    JxMat4 host = Max2Zko::ToEngineMatrix(scene->FindNode(root->GetName())->NodeMatrix(start));
+    host.SetRow(3, host.GetRow(3) * UnitScale());
+
+    constexpr float Tolerance = 0.01f;
+    const bool isInPlace = JxLengthVec3(engine.GetRow(3) - host.GetRow(3)) < Tolerance;
+    // The two numbers that hold the heading are opposite at a quarter turn. Which they are depends on the
+    // root's own axes.
+    JxQuat rotation;
+    JxDecomposeMatrix(engine, &rotation, nullptr, nullptr, nullptr);
+    const bool isAligned =
+        std::min(std::abs(rotation.y + rotation.w), std::abs(rotation.x + rotation.z)) < Tolerance;
+    JxMat4 toHost;
+    if (!isInPlace || !isAligned || !JxInvertAffineMatrix(toHost, host))
+        return {};
+    JxMat4 turn;
+    return JxMultiplyAffineMatrices(turn, engine, toHost);
 }
 
 ExportComparison::Corners ExportComparison::CornersInHost(const Node& node, TimeValue t,
@@ -234,7 +264,7 @@ ExportComparison::Corners ExportComparison::CornersInHost(const Node& node, Time
 {
     if (!random.options.exportAnimation)
         t = placeTime = 0;
-    const float scale = random.options.unitIsMeter ? 0.0254f : 1;
+    const float scale = UnitScale();
     const Matrix3 place = node.NodeMatrix(placeTime);
     if (IsCameraOrLight(node)) {
         Corners view = PlaceAndAxes(Max2Zko::ToEngineViewMatrix(place), scale);
@@ -242,7 +272,8 @@ ExportComparison::Corners ExportComparison::CornersInHost(const Node& node, Time
             view.push_back({SwapAxes(node.target->NodeMatrix(placeTime).rows[3]) * scale, {}});
         return view;
     }
-    if (node.object->SuperClass() == HelperSuperClass)
+    const bool isDummy = random.options.splinesAsDummies && node.object->SuperClass() == ShapeSuperClass;
+    if (isDummy || node.object->SuperClass() == HelperSuperClass)
         return {{SwapAxes(place.rows[3]) * scale, {}}};
     if (const Evaluated<SplineShapeObject> curve = Max2Zko::EvalSplineShape(node, 0)) {
         Corners points;
@@ -447,6 +478,8 @@ std::string ExportComparison::CompareNode(const Node& node, int frame) const
         return node.name + " isn't in the file\n";
 
     Corners host = CornersInHost(node, Frame(frame), Frame(frame));
+    for (Corner& corner : host)
+        JxTransformPoint(corner.position, characterTurn, corner.position);
     Corners engine = CornersInEngine(*found->second);
     const bool hasVanished = HasVanished(node.NodeMatrix(Frame(frame)));
     if ((!hasVanished && IsBelowVanished(node, frame)) || IsOnLostView(node, frame))

@@ -37,6 +37,10 @@ private:
     QXAnimation* ExportAnother(const Interval& range, bool onlySelected);
     /// Where its root is at that time: the ways of animations count from where the character stands.
     void PlaceCharacter(TimeValue t);
+    float UnitScale() const { return random.options.unitIsMeter ? 0.0254f : 1; }
+    /// Takes the host's character to where this one stands at the start of an animation whose initial
+    /// orientation is reset. The identity for all others, and for what isn't turned as it should be.
+    JxMat4 FindTurn(TimeValue start);
     /// As the host shows the node: its shape of one time where it stands at another.
     Corners CornersInHost(const Node& node, TimeValue t, TimeValue placeTime) const;
     /// As the loaded scene is now.
@@ -57,5 +61,6 @@ private:
     std::string CompareNode(const Node& node, int frame) const;
 
     RandomScene random;
+    JxMat4 characterTurn; ///< see FindTurn
     std::map<std::string, RQX3dEntity*> entities;
 };

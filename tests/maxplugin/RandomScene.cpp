@@ -13,7 +13,8 @@
 #include <utility>
 
 const std::set<std::string> SceneKinds::NotRightYet = {
-    "things that vanish", // a few of a thousand still differ
+    "things that vanish",                     // a few of a thousand still differ
+    "slanted scales and a reset orientation", // without rotation keys the slant of the root is lost
 };
 
 namespace {
@@ -199,6 +200,11 @@ void SceneMaker::ChooseOptions(Dice from)
     options.splitMesh = May(from, "meshes cut by their layers", 0.25f);
     options.DASIMaterial = May(from, "shared materials", 0.2f);
     options.LOD = May(from, "levels of detail", 0.25f);
+    options.alignAnimOnZ = May(from, "reset orientations", 0.3f);
+    options.splinesAsDummies = May(from, "splines as dummies", 0.2f);
+    options.DASITexture = May(from, "shared textures", 0.2f);
+    options.hideHelpers = May(from, "hidden helpers", 0.2f);
+    options.deactivateMeshChannels = May(from, "channels that are off", 0.2f);
 }
 
 void SceneMaker::Select(Dice from)
@@ -393,7 +399,9 @@ void SceneMaker::Stand(Node& node, Dice from)
     bool isPlain = true;
     if (May(from, "uneven scales", 0.2f)) {
         transform.scale.factors = factors;
-        if (May(from, "slanted scales", 0.3f))
+        const bool isReset = made.options.alignAnimOnZ && made.options.exportAsCharacter;
+        if (May(from, "slanted scales", 0.3f) &&
+            (!isReset || kinds.Allow("slanted scales and a reset orientation")))
             transform.scale.orientation = from.Turn();
         isPlain = false;
     }
