@@ -199,7 +199,7 @@ void Max2Zko::ConvertHelperNode(Node& node)
             ConvertNodeAnimation(node, *entity);
         Report(ReportLevel::Steps, "Done\r\n");
     } else {
-        ReportPartNotConverted("helper", node.name);
+        ReportNotConverted("helper", node.name);
     }
     if (node.groupHead)
         running.indentDepth += GroupIndentation;
