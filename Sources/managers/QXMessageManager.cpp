@@ -193,13 +193,11 @@ QXResult QXMessageManager::EndFrame()
 }
 
 bool QXMessageManager::IsWaitMet(const QXMessageWait& wait, const QXMessage* message, QXObject* target,
-                                 const JxArray<QXBeObject*>& members) const
+                                 const JxBitSet& members) const
 {
-    bool reached = wait.object == target;
+    bool reached = wait.object == target || members.TestBit(wait.object->GetId());
     if (message->mode == QXMessage::ToClass)
         reached = QXObjectDerivesFrom(wait.object, message->recipient);
-    else if (!members.IsEmpty())
-        reached = members.Contains(wait.object);
     else if (QXObject* character = CharacterOf(target))
         reached = reached || wait.object == character;
     if (!reached || wait.behavior == nullptr)
@@ -212,9 +210,12 @@ void QXMessageManager::WakeWaiting(QXMessage* message, QXObject* target)
 {
     if (message->type < 0 || message->type >= waits.Count() || waits[message->type] == nullptr)
         return;
-    JxArray<QXBeObject*> members;
-    if (message->mode == QXMessage::ToGroupMembers && QXObjectDerivesFrom(target, QXClassIds::Group))
-        members = static_cast<QXGroup*>(target)->ListAll(QXGroup::GroupPlace::BeforeMembers);
+    JxBitSet members;
+    if (message->mode == QXMessage::ToGroupMembers && QXObjectDerivesFrom(target, QXClassIds::Group)) {
+        for (const QXBeObject* member :
+             static_cast<QXGroup*>(target)->ListAll(QXGroup::GroupPlace::BeforeMembers))
+            members.SetBit(member->GetId());
+    }
     JxArray<QXMessageWait>& list = *waits[message->type];
     for (int i = 0; i < list.Count();) {
         const QXMessageWait wait = list[i];

@@ -3,6 +3,7 @@
 #include "Sources/managers/QXBaseManager.h"
 #include "Sources/objects/QXObjectArrays.h"
 #include "mathlib/containers/JxArray.h"
+#include "mathlib/containers/JxBitSet.h"
 #include "mathlib/containers/JxString.h"
 #include "mathlib/memory/JxBlockPool.h"
 
@@ -73,9 +74,9 @@ private:
 
     void RecycleMessage(QXMessage* message);
     void Receive(QXBeObject* object, QXMessage* message);
-    /// The members are all of the group that the message goes to, itself included; none for other messages.
+    /// The members are the ids of all whom the message reaches through a group.
     bool IsWaitMet(const QXMessageWait& wait, const QXMessage* message, QXObject* target,
-                   const JxArray<QXBeObject*>& members) const;
+                   const JxBitSet& members) const;
     void WakeWaiting(QXMessage* message, QXObject* target);
     void RegisterStandardTypes();
     void ReleaseReceived();
