@@ -141,15 +141,16 @@ QXResult QXBeObject::LoadState(QXChunk* chunk, QXSceneFile* file)
     return chunk->LoadResult();
 }
 
-/// The behaviours of a run of references, which act for this object from here on. What isn't there or belongs
-/// to another object is left out.
+/// The behaviours of a run of references, which act for this object from here on. What isn't there, stands in
+/// a graph or belongs to another object is left out.
 JxArray<QXBehavior*> QXBeObject::FetchScripts(QXChunk& chunk)
 {
     JxArray<QXBehavior*> fetched;
     for (QXObject* object : chunk.FetchObjectArray(GetContext())) {
         QXBehavior* script = QXCastToBehavior(object);
         const QXBeObject* other = script != nullptr ? script->FindOwnerObject() : nullptr;
-        if (script == nullptr || (other != nullptr && other != this && other->HasScript(script)))
+        if (script == nullptr || script->GetParent() != nullptr ||
+            (other != nullptr && other != this && other->HasScript(script)))
             continue;
         script->SetOwner(this);
         fetched.AddIfAbsent(script);

@@ -163,6 +163,15 @@ TEST_F(QXLevelTest, BringsTheScriptsOfItsOwnSceneAlong)
     level = static_cast<QXLevel*>(context->FindObjectByName("Level", QXClassIds::Level));
     ASSERT_EQ(level->GetLevelScene()->GetScriptCount(), 1);
     EXPECT_STREQ(level->GetLevelScene()->GetScript(0)->GetName(), "Weather");
+
+    // A block may have got the id of a script that is gone.
+    QXScene* scene = level->GetLevelScene();
+    QXBehavior* other = MakeScript(level);
+    const std::unique_ptr<QXChunk> state = QXSaveObjectState(scene, ~0u);
+    context->DestroyObject(scene->GetScript(0), QXDeletionFlags::ReuseIds);
+    MakeBlock(other);
+    QXLoadObjectState(scene, state.get());
+    EXPECT_EQ(scene->GetScriptCount(), 0);
 }
 
 TEST_F(QXLevelTest, RestoresTheChoiceOfManagers)
