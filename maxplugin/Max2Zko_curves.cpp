@@ -20,7 +20,7 @@ void Max2Zko::ConvertCurve(Node& node)
 {
     const Evaluated<SplineShapeObject> object = EvalSplineShape(node, 0);
     if (!object || object->shape.splines.empty()) {
-        ReportNotConverted("curve", node.name);
+        ReportPartNotConverted("curve", node.name);
         return;
     }
     Report(ReportLevel::Steps, "%sCurve : %s.....", Indentation().CStr(), node.name.c_str());

@@ -58,11 +58,8 @@ void Max2Zko::ConvertDeformation(Node& node)
     if (!options.exportAnimation || rests)
         return;
     if (entity->GetActiveMesh() != nullptr)
-        return SampleDeformation(node, *entity);
-    // Bones and helpers have no shape that could be lost.
-    const bool isBone = IsBiped(node) || object->Class() == BoneObjectClass;
-    const bool isSolid = object->SuperClass() == GeometrySuperClass && !isBone;
-    if (isSolid || entity->ClassId() == QXClassIds::Curve)
+        SampleDeformation(node, *entity);
+    else if (entity->ClassId() == QXClassIds::Curve) // nothing else has a shape without a mesh
         ReportNotConverted("deformation of", node.name);
 }
 

@@ -211,7 +211,8 @@ TEST_F(SampleSceneExport, ScriptsExportTheSelectionOrTheAnimationAlone)
     EXPECT_EQ(namesOf(QXClassIds::Curve), std::set<std::string>{"Path"});
     EXPECT_EQ(namesOf(QXClassIds::ObjectAnimation).count("Box"), 1u);
 
-    // Such a file holds no materials and splines, so none of them is lost.
+    // Such a file holds no materials and splines, and bones have no shape, so nothing is lost.
+    scene->FindNode("Bone01")->object->validity = Interval::Instant(0);
     ScriptListener& listener = GetScriptThread(thread_locals_index).listener;
     listener.Clear();
     EXPECT_EQ(RunScript("export2zko \"" + target + "\" false 3"), &ok);
