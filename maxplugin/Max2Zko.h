@@ -313,8 +313,8 @@ public:
         JxHashMap<QXTexture*, std::multimap<std::size_t, QXTexture*>> changedTextures;
         /// What came of each change, so that no other material works it out again.
         std::map<TextureChange, QXTexture*> textureChanges;
-        std::set<std::string> leftOut; ///< what the report has named so far
-        bool isSaved = false;          ///< the file is written and whole
+        std::set<std::string> losses; ///< those that the report has named so far
+        bool isSaved = false;         ///< the file is written and whole
     };
     RunningExport running; ///< made anew for each
 
@@ -328,8 +328,8 @@ private:
     void RunPostPasses();
     void SaveScene(QXObjectIdList& list);
 
-    /// Ends the report's line about a node or a material, if one has begun.
-    void EndLine();
+    /// Names each loss once, on a line of its own.
+    void ReportLoss(int level, const char* kind, const char* what, const std::string& name);
     void ComputeUnitScale();
     /// Whether a biped's own controllers move the node.
     static bool IsBiped(const Node& node);

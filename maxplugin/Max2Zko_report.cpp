@@ -20,12 +20,6 @@ void Max2Zko::Report(int level, const char* format, ...)
         exportLog->Printf("%s", message.CStr());
 }
 
-void Max2Zko::EndLine()
-{
-    if (!reportBuffer.ends_with('\n'))
-        Report(ReportLevel::Steps, "\r\n");
-}
-
 JxString Max2Zko::Indentation() const
 {
     return JxString(std::string(static_cast<std::size_t>(std::max(running.indentDepth, 0)), ' ').c_str());
@@ -34,10 +28,19 @@ JxString Max2Zko::Indentation() const
 // What the exporter knows of but doesn't convert. The report names each thing, so that nobody takes the file
 // for the whole scene.
 
+void Max2Zko::ReportLoss(int level, const char* kind, const char* what, const std::string& name)
+{
+    if (!running.losses.insert(std::string(what) + ' ' + name).second)
+        return;
+    // The line about a node or a material may have begun.
+    if (!reportBuffer.ends_with('\n'))
+        Report(ReportLevel::Steps, "\r\n");
+    Report(level, "%s%s: %s %s\r\n", Indentation().CStr(), kind, what, name.c_str());
+}
+
 void Max2Zko::ReportNotConverted(const char* what, const std::string& name)
 {
-    EndLine();
-    Report(ReportLevel::Always, "%sNot converted: %s %s\r\n", Indentation().CStr(), what, name.c_str());
+    ReportLoss(ReportLevel::Always, "Not converted", what, name);
 }
 
 void Max2Zko::ReportPartNotConverted(const char* what, const std::string& name)
@@ -48,10 +51,7 @@ void Max2Zko::ReportPartNotConverted(const char* what, const std::string& name)
 
 void Max2Zko::ReportLeftOut(const char* what, const std::string& name)
 {
-    if (!running.leftOut.insert(std::string(what) + ' ' + name).second)
-        return;
-    EndLine();
-    Report(ReportLevel::Steps, "%sLeft out: %s %s\r\n", Indentation().CStr(), what, name.c_str());
+    ReportLoss(ReportLevel::Steps, "Left out", what, name);
 }
 
 std::string Max2Zko::UntoldFailures() const

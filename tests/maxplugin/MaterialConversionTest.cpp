@@ -334,6 +334,7 @@ TEST_F(MaterialConversion, TheReportNamesWhatIsMissing)
     BitmapTexture* strange = Paint("image.bmp", 4, 4, Color{1, 0, 0});
     strange->file.name = "image.psd";
     Add("Unreadable", strange);
+    Add("Also unreadable", strange);
     AddGroup({0x7777, 1}, "Of no known class", {});
     AddGroup(CompositeMaterialClass, "Empty", {nullptr, nullptr});
     exporter->options.reportLevel = 3;
@@ -343,6 +344,7 @@ TEST_F(MaterialConversion, TheReportNamesWhatIsMissing)
     for (const char* part : {"missing.bmp : file not found...", "odd.bmp :w:6 - h:4",
                              "Not converted: image image.psd", "Not converted: material Of no known class"})
         EXPECT_NE(report.find(part), std::string::npos) << part;
+    EXPECT_EQ(report.find("image image.psd"), report.rfind("image image.psd"));
     const QXTexture* texture = FindMaterial("Missing")->GetTexture();
     ASSERT_NE(texture, nullptr);
     EXPECT_STREQ(texture->SlotFileName(0), "missing.bmp") << "the application may have it";
