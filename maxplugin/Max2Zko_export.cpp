@@ -283,7 +283,7 @@ void Max2Zko::SaveScene(QXObjectIdList& list)
         file->AddObjects(list, SaveAll);
         result = file->CompleteSave();
     }
-    engineContext->SetCompressionLevel(usualLevel); // levels save any other one
+    engineContext->SetCompressionLevel(usualLevel); // or later levels would save this one
     Report(ReportLevel::Steps, "\r\n");
     running.isSaved = result == QXResults::Ok;
     if (running.isSaved) {
