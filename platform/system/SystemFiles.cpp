@@ -45,8 +45,9 @@ bool SystemNameIsTaken(const char* name)
 std::string SystemFollowLinks(const char* name)
 {
     std::error_code error;
-    const std::filesystem::path found = std::filesystem::canonical(SystemPath(name), error);
-    return error ? SystemPath(name) : found.string();
+    const std::string found = std::filesystem::canonical(SystemPath(name), error).string();
+    // A "\" in the name of a folder would be taken for a separator.
+    return error || found.find('\\') != std::string::npos ? SystemPath(name) : found;
 }
 
 bool SystemCanReplaceFile(const char* name)
