@@ -172,12 +172,12 @@ int JxPointInTriangle(const JxVec3& point, const JxVec3& a, const JxVec3& b, con
     };
     const float size = JxMax(extent(u), extent(v));
     // Beside small triangles, all of the tolerance would be a wide border.
-    const float tolerance = JxMin(0.001f * size * size, JxEpsilon);
+    const float tolerance = size > 0.0f ? JxMin(0.001f * size * size, JxEpsilon) : JxEpsilon;
     // On which side of an edge the point lies: 1 or 2, or 3 for both when it lies on the edge.
     const auto side = [&](const JxVec3& from, const JxVec3& to) {
         const float area =
             (to[v] - from[v]) * (point[u] - from[u]) - (to[u] - from[u]) * (point[v] - from[v]);
-        return area < -tolerance ? 1 : area <= tolerance ? 3 : 2;
+        return area < -tolerance ? 1 : area < tolerance ? 3 : 2;
     };
     return side(a, b) & side(b, c) & side(c, a);
 }
