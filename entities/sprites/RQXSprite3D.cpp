@@ -359,8 +359,11 @@ void RQXSprite3D::FileShape(QXRenderContext& renderContext, BatchPriorityGroup& 
 {
     QXResolvedMaterial resolved;
     renderContext.ResolveMaterialOverride(material, resolved);
-    if (resolved.HasShader())
+    if (resolved.material == nullptr)
+        return;
+    // What takes the place of the material may need the entity, too.
+    if (resolved.HasShader() || resolved.material->GetEffect() != QXMaterialEffect::None)
         group.directEntities.PushBack(this);
-    else if (resolved.material != nullptr)
+    else
         renderContext.GetActiveBatcher()->AddQuad(group, {resolved, 0, 0}, DescribeQuad(*resolved.material));
 }
