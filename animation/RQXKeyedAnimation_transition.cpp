@@ -4,7 +4,6 @@
 #include "entities/characters/RQXCharacter.h"
 #include "mathlib/memory/JxMemoryPools.h"
 
-#include <algorithm>
 #include <cmath>
 #include <memory>
 #include <span>

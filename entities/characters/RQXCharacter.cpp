@@ -117,7 +117,7 @@ QXResult RQXCharacter::RemovePart(RQXBodyPart* part)
     if (part == nullptr || parts.EraseValue(part) == nullptr)
         return QXResults::InvalidParameter;
     part->SetOwnerCharacter(nullptr);
-    part->SetDrivingAnimation(nullptr); // at its end it lets go of listed parts only
+    part->SetDrivingAnimation(nullptr); // an animation that ends lets go of listed parts only
     if (part == floorReference) {
         floorReference = nullptr;
         FindFloorReference();

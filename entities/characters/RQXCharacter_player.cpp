@@ -8,7 +8,6 @@
 #include "mathlib/JxTimer.h"
 #include "mathlib/math/JxTransform.h"
 
-#include <algorithm>
 #include <cmath>
 
 namespace {
