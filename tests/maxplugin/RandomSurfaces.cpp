@@ -112,7 +112,7 @@ StandardMaterial* RandomSurfaces::MakeStandard(Dice from, bool mayHaveLight)
     const int channel = kinds.Allow("images on further channels") ? further : 1;
     if (May(from, "images", 0.8f))
         material->SetMap(StandardMap::Diffuse, MakeImage(from.Fork(), channel));
-    const float strength = from.Between(0, 1);
+    const float strength = from.Between(0.1f, 1); // else two may look the same, and be shared
     if (May(from, "weak images", 0.3f))
         material->SetMap(StandardMap::Diffuse, material->Map(StandardMap::Diffuse), strength);
     if (mayHaveLight && May(from, "lightmaps", 0.3f))
