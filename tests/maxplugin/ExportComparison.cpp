@@ -92,6 +92,15 @@ static bool HasBones(const Node& node)
     return HasModifier(node, SkinClass) || HasModifier(node, PhysiqueClass);
 }
 
+/// Whether the file has no more of the node than its place.
+static bool IsDummy(const Node& node, const ExportOptions& options)
+{
+    if (node.object->SuperClass() == ShapeSuperClass)
+        return options.splinesAsDummies;
+    const bool isFigure = node.transform->Class() == BipedSlaveControllerClass;
+    return node.object->SuperClass() == HelperSuperClass || (isFigure && !options.saveBipedGeom);
+}
+
 static float FarthestOff(const ExportComparison::Corners& a, const ExportComparison::Corners& b)
 {
     float farthest = 0;
@@ -272,8 +281,7 @@ ExportComparison::Corners ExportComparison::CornersInHost(const Node& node, Time
             view.push_back({SwapAxes(node.target->NodeMatrix(placeTime).rows[3]) * scale, {}});
         return view;
     }
-    const bool isDummy = random.options.splinesAsDummies && node.object->SuperClass() == ShapeSuperClass;
-    if (isDummy || node.object->SuperClass() == HelperSuperClass)
+    if (IsDummy(node, random.options))
         return {{SwapAxes(place.rows[3]) * scale, {}}};
     if (const Evaluated<SplineShapeObject> curve = Max2Zko::EvalSplineShape(node, 0)) {
         Corners points;

@@ -172,7 +172,6 @@ void SceneMaker::ChooseOptions(Dice from)
     if (May(from, "level", 0.2f))
         options.SetMode(ExportMode::Level);
     options.exportAnimation = !May(from, "without animation", 0.1f);
-    options.saveBipedGeom = true;
     options.ignore1KeyAnimation = !May(from, "single keys", 0.3f);
     options.groupToPlace = May(from, "groups as places", 0.3f);
     options.forceSkinToMorph = May(from, "skins as morphs", 0.3f);
@@ -205,6 +204,8 @@ void SceneMaker::ChooseOptions(Dice from)
     options.DASITexture = May(from, "shared textures", 0.2f);
     options.hideHelpers = May(from, "hidden helpers", 0.2f);
     options.deactivateMeshChannels = May(from, "channels that are off", 0.2f);
+    options.saveBipedGeom = !May(from, "figures without geometry", 0.2f);
+    options.compressionLevel = May(from, "compressed files", 0.2f) ? 9 : 0;
 }
 
 void SceneMaker::Select(Dice from)
