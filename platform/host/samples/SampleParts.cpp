@@ -85,7 +85,9 @@ SampleImages::SampleImages(Scene& scene, std::string folder) : scene(scene), fol
 /// A BMP file of 24 bits a pixel. Its rows run from the bottom up and end on whole words.
 static void SaveBitmap(const Bitmap& bitmap, const std::string& fileName)
 {
-    std::FILE* file = SystemOpenFile(fileName.c_str(), "wb");
+    // Another host may be reading the file of the same sample scene.
+    const std::string part = SystemMakePartFile(fileName.c_str());
+    std::FILE* file = SystemOpenFile(part.c_str(), "wb");
     if (!file)
         return;
     auto write = [file](std::uint32_t number, int bytes) {
@@ -115,6 +117,7 @@ static void SaveBitmap(const Bitmap& bitmap, const std::string& fileName)
         write(0, static_cast<int>(rowBytes - width * 3));
     }
     std::fclose(file);
+    SystemReplaceFile(part.c_str(), fileName.c_str());
 }
 
 BitmapTexture* SampleImages::Paint(const std::string& name, int width, int height, const Painter& painter)
