@@ -171,7 +171,7 @@ int JxPointInTriangle(const JxVec3& point, const JxVec3& a, const JxVec3& b, con
         return JxMax(a[axis], JxMax(b[axis], c[axis])) - JxMin(a[axis], JxMin(b[axis], c[axis]));
     };
     const float size = JxMax(extent(u), extent(v));
-    // Beside small triangles, all of the tolerance would be a wide border.
+    // Beside small triangles, all of the tolerance would be a wide border. Those that are a point keep it.
     const float tolerance = size > 0.0f ? JxMin(0.001f * size * size, JxEpsilon) : JxEpsilon;
     // On which side of an edge the point lies: 1 or 2, or 3 for both when it lies on the edge.
     const auto side = [&](const JxVec3& from, const JxVec3& to) {
