@@ -152,8 +152,7 @@ Value* Export2ZkoCommand(Value** arguments, int count)
         std::visit([&](auto option) { SetOption(exporter.options.*option, *arguments[i]); },
                    OptionTable[i - OptionArguments].option);
     exporter.ExportScene(fileName.CStr(), MAXScript_interface, onlySelected);
-    if (const std::string failures = exporter.UntoldFailures(); !failures.empty())
-        Print(failures);
+    Print(exporter.UntoldFailures());
     return exporter.running.isSaved ? &ok : &empty;
 }
 
