@@ -303,7 +303,7 @@ public:
         int nodeCount = 0; ///< nodes in the scene
         int nodesDone = 0; ///< nodes converted so far
         int indentDepth = 0;
-        JxArray<QXGroup*> groupStack; ///< groups around the node that is converted, the innermost last
+        JxArray<QXGroup*> groupStack;  ///< groups around the node that is converted, the innermost last
         JxArray<AimTarget> aimTargets; ///< of lights and cameras; several may be for one node
         SceneMaterialTable sceneMaterials;
         /// Meshes made so far, so that instances share theirs.
