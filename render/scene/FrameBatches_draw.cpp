@@ -193,7 +193,7 @@ private:
         }
         if (IsGone(key.resolved.material))
             return;
-        // That 16 bits can name the corners of. The last index can mean "end of the strip".
+        // 16 bits can name the corners of so many. The last index can mean "end of the strip".
         constexpr int MostQuads = 0xFFFF / 4;
         for (int first = 0; first < batch.quads.Count(); first += MostQuads)
             DrawQuads(&batch.quads[first], std::min(batch.quads.Count() - first, MostQuads));
