@@ -39,6 +39,8 @@ public:
 
     /// Whether nothing but white space follows.
     bool IsAtEnd() const { return SkipSpace() == end; }
+    /// Whether the whole number read last is only the beginning of one with a fraction or an exponent.
+    bool IsInNumber() const { return next != end && (*next == '.' || *next == 'e' || *next == 'E'); }
 
 private:
     const char* SkipSpace() const
@@ -96,7 +98,8 @@ bool HasBytes(std::string_view text)
             continue;
         double place = 0.0;
         std::int64_t red = 0, green = 0, blue = 0;
-        if (!ReadVector(line, place, place, place) || !ReadVector(line, red, green, blue))
+        if (!ReadVector(line, place, place, place) || !ReadVector(line, red, green, blue) ||
+            line.IsInNumber())
             return false;
         if (std::max({red, green, blue}) > 1)
             return true;

@@ -364,8 +364,10 @@ TEST_F(CloudTextFile, TheFirstLineTellsTheFormat)
     ASSERT_TRUE(Load("1 2 3 0 0 0\n1 2 3 0 0 200\n"));
     EXPECT_EQ(cloud->GetPointColor(1), 0xFF0000C8u);
     // Colours have no decimal point, however long the normals are.
-    ASSERT_TRUE(Load("1 2 3 0.0 0.0 0.0\n1 2 3 0.0 3.0 4.0\n"));
-    EXPECT_TRUE(cloud->AreNormalsEnabled());
+    for (const char* lines : {"1 2 3 0.0 0.0 0.0\n1 2 3 0.0 3.0 4.0\n", "1 2 3 0 1 0\n1 2 3 0 1 4.4e-08\n"}) {
+        ASSERT_TRUE(Load(lines));
+        EXPECT_TRUE(cloud->AreNormalsEnabled()) << lines;
+    }
     // Each line stands for itself.
     ASSERT_TRUE(Load("1 2 3 0.53\n\n4 5 6 7 8\n7 8\n9 9 9 9\n"));
     EXPECT_EQ(cloud->GetPointCount(), 2);
