@@ -92,6 +92,8 @@ public:
                              const QXDependencyOptions* dependencies);
     void FlushDeletion(std::uint32_t flags);
     std::uint32_t GetDeletionFlags() const { return deletionFlags; }
+    /// Whether the object goes with the deletion that is being collected.
+    bool IsCollectedForDeletion(const QXObject* object) const;
 
     /// While set, destroy operations wait for the end of the frame. Until then everybody finds the objects.
     void SetDeferredDeletion(bool deferred) { deferredDeletion = deferred; }

@@ -219,6 +219,8 @@ QXResult QXEngineContext::PrepareDeletion(const QXObjectId* ids, int count, std:
     const bool first = walk->GetReached().Count() == 0;
     deletionFlags = first ? flags : deletionFlags & flags;
     walk->PushOptions(dependencies);
+    // What merely hangs on a run-time object stays when it lasts, but not what a callback asks for.
+    const QXScopedValue<int> ownDepth(walk->depth, 0);
     try {
         for (int i = 0; i < count && !walk->IsOutdated(); ++i) {
             QXObject* object = GetObject(ids[i]);
@@ -232,6 +234,11 @@ QXResult QXEngineContext::PrepareDeletion(const QXObjectId* ids, int count, std:
     }
     walk->PopOptions();
     return first ? QXResults::Ok : QXResults::AlreadyPresent;
+}
+
+bool QXEngineContext::IsCollectedForDeletion(const QXObject* object) const
+{
+    return deletionWalk != nullptr && !deletionWalk->IsOutdated() && deletionWalk->IsMarked(object->GetId());
 }
 
 void QXEngineContext::FlushDeletion(std::uint32_t flags)

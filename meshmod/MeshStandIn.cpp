@@ -142,11 +142,13 @@ JxArray<RQX3dEntity*> MeshStandIn::ListShowing() const
 
 QXMesh* MeshStandIn::FindOriginal(const RQX3dEntity& entity) const
 {
-    // The mesh before may have been the copy of another behaviour, which is gone.
+    // The mesh before may have been the copy of another behaviour, which is gone or ends together with this.
     QXMesh* original = ReadLocalMesh(behavior, originalLocal);
-    if (original == nullptr)
+    if (original == nullptr || behavior.GetContext()->IsCollectedForDeletion(original))
         return entity.MeshAt(0);
-    if (entity.ReferencesObject(original, QXClassIds::Mesh))
+    // The copies of several behaviours may have one name, so these aren't looked for by it.
+    if (original->HasObjectFlags(QXObjectFlags::WorkingObject) ||
+        entity.ReferencesObject(original, QXClassIds::Mesh))
         return original;
     // Where others have it, too, the entity may have got a copy, which has the same name.
     for (int i = 0; i < entity.MeshCount(); ++i)

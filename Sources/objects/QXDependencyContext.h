@@ -65,6 +65,7 @@ public:
 
 private:
     friend class QXDependencyScope;
+    friend class QXEngineContext;
 
     void CopyScenes();
     /// Callbacks may make it grow, or end it.

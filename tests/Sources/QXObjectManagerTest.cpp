@@ -201,6 +201,23 @@ TEST_F(QXObjectManagerTest, WhatACallbackMakesDuringAClearAllIsListedOnce)
     EXPECT_EQ(context->CountObjectsOfClass(QXClassIds::Object), 1);
 }
 
+TEST_F(QXObjectManagerTest, BlocksTakeTheirHelpersWithThem)
+{
+    for (const std::uint32_t options : {0u, +Options::Dynamic}) {
+        QXObject* helper = Create(QXClassIds::Object);
+        const QXObjectId helperId = helper->GetId();
+        auto* block = Create<QXBehavior>(QXClassIds::Behavior, nullptr, options);
+        block->GetFunction()->callbackMask = ~0u;
+        block->GetFunction()->callbackArgument = helper;
+        block->GetFunction()->callback = [](QXBehaviorContext& call) {
+            call.context->DestroyObject(static_cast<QXObject*>(call.callbackArgument));
+            return 0;
+        };
+        context->DestroyObject(block);
+        EXPECT_EQ(context->GetObject(helperId), nullptr) << options;
+    }
+}
+
 /// Runs a piece of the test when others are deleted.
 class Listener : public QXObject
 {

@@ -121,4 +121,18 @@ TEST_F(ExplosionTest, FilesGetTheOwnMeshOfAMorphThatExplodes)
     context->NotifyAllBehaviors(QXBehaviorMessage::PostSave);
     EXPECT_EQ(entity->GetActiveMesh(), shown);
 }
+
+TEST_F(ExplosionTest, BlocksThatEndTogetherLeaveTheOwnMesh)
+{
+    for (const bool newestFirst : {true, false}) {
+        JxArray<QXObjectId> blocks;
+        for (int i = 0; i < 3; ++i) {
+            QXBehavior* morph = Make("Mesh Morpher", entity, {"mesh", "mesh"});
+            Run(morph);
+            blocks.Insert(newestFirst ? 0 : i, morph->GetId());
+        }
+        context->DestroyObjects(blocks.begin(), blocks.Count());
+        EXPECT_EQ(entity->GetActiveMesh(), mesh) << newestFirst;
+    }
+}
 } // namespace
