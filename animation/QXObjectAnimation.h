@@ -142,7 +142,8 @@ public:
     virtual void SampleVelocity(float step, JxVec3* velocity) = 0;
 
     /// Moves the entity. -123 without one, and for a time without length. Leaves an entity alone whose
-    /// options say so or that another animation drives.
+    /// options say so or that another animation drives. Keys of vertices move the active mesh itself, which
+    /// copies of the entity share unless they are made with the option "Meshes".
     virtual QXResult ApplyAtStep(float step, QXAnimation* keyedAnimation) = 0;
     virtual QXResult ApplyAtTime(float time, QXAnimation* keyedAnimation) = 0;
     virtual float QueryLastStep() const = 0;
