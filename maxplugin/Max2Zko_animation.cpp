@@ -36,9 +36,11 @@ bool HasKeys(const Controller* controller)
 bool IsDiagonal(const Matrix3& scaling)
 {
     constexpr float Tolerance = 1e-3f;
+    constexpr float Rounding = 1e-6f; // in keys from which things grow
     const auto& [x, y, z, position] = scaling.rows;
+    const float largest = std::max({std::abs(x.x), std::abs(y.y), std::abs(z.z)});
     return std::max({std::abs(x.y), std::abs(x.z), std::abs(y.x), std::abs(y.z), std::abs(z.x),
-                     std::abs(z.y)}) <= Tolerance;
+                     std::abs(z.y)}) <= std::max(Tolerance * std::min(largest, 1.0f), Rounding);
 }
 
 /// Whether three factors along the node's own axes are its whole scale. Keys hold no more.

@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <concepts>
 #include <cstdint>
 #include <numbers>
 #include <set>
@@ -23,24 +24,24 @@
 namespace {
 
 constexpr float SameWithin = 0.001f;
+constexpr float SameTurnWithin = 5e-6f; ///< half the angle between two rotations
 
-bool IsSame(float a, float b)
+bool IsSame(float a, float b, float within = SameWithin)
 {
-    return std::abs(a - b) <= SameWithin;
+    return std::abs(a - b) <= within;
 }
 
-bool IsSame(const JxVec3& a, const JxVec3& b)
+bool IsSame(const JxVec3& a, const JxVec3& b, float within = SameWithin)
 {
-    return IsSame(a.x, b.x) && IsSame(a.y, b.y) && IsSame(a.z, b.z);
+    return IsSame(a.x, b.x, within) && IsSame(a.y, b.y, within) && IsSame(a.z, b.z, within);
 }
 
-bool IsSame(const JxQuat& a, const JxQuat& b)
+bool IsSame(const JxQuat& a, const JxQuat& b, float within = SameTurnWithin)
 {
-    // The difference is half the angle between them. Both signs are the same rotation.
-    constexpr float Tolerance = 5e-6f;
+    // Both signs are the same rotation.
     const float sign = a.x * b.x + a.y * b.y + a.z * b.z + a.w * b.w < 0.0f ? -1.0f : 1.0f;
-    return std::abs(a.x - sign * b.x) <= Tolerance && std::abs(a.y - sign * b.y) <= Tolerance &&
-           std::abs(a.z - sign * b.z) <= Tolerance && std::abs(a.w - sign * b.w) <= Tolerance;
+    return IsSame(a.x, sign * b.x, within) && IsSame(a.y, sign * b.y, within) &&
+           IsSame(a.z, sign * b.z, within) && IsSame(a.w, sign * b.w, within);
 }
 
 /// Fills a linear controller with samples, in the order of their times.
@@ -49,12 +50,15 @@ class SampledKeys
 {
 public:
     /// When it reduces, it leaves out samples between equal ones: a rest has a key at either end.
-    SampledKeys(QXAnimController* controller, bool reduce) : controller(controller), reduce(reduce) {}
+    SampledKeys(QXAnimController* controller, bool reduce,
+                float sameWithin = std::same_as<Value, JxQuat> ? SameTurnWithin : SameWithin)
+        : controller(controller), reduce(reduce), sameWithin(sameWithin)
+    {}
 
     void Add(float time, const Value& value)
     {
         const QXLinearKey<Value> sample(time, value);
-        if (reduce && hasLast && IsSame(last.value, value)) {
+        if (reduce && hasLast && IsSame(last.value, value, sameWithin)) {
             skipped = sample;
             hasSkipped = true;
             return;
@@ -77,6 +81,7 @@ public:
 private:
     QXAnimController* controller;
     bool reduce;
+    float sameWithin;
     QXLinearKey<Value> last;
     QXLinearKey<Value> skipped;
     bool hasLast = false;
@@ -276,19 +281,28 @@ void FillUnknownTurns(std::vector<Pose>& poses)
     fill(poses.begin(), poses.end());
 }
 
-bool IsSame(const AffineParts& a, const AffineParts& b)
+/// By how much scales may differ and still count as the same: less for large things that are scaled down.
+float FindScaleLimit(const std::vector<Pose>& poses)
+{
+    float largest = SmallestScale;
+    for (const Pose& pose : poses)
+        largest = std::max({largest, pose.parts.scale.x, pose.parts.scale.y, pose.parts.scale.z});
+    return SameWithin * std::min(largest, 1.0f);
+}
+
+bool IsSame(const AffineParts& a, const AffineParts& b, float scaleLimit)
 {
     return IsSame(SwapAxes(a.translation), SwapAxes(b.translation)) &&
            IsSame(SwapAxes(a.rotation), SwapAxes(b.rotation)) &&
-           IsSame(SwapAxes(a.scale * a.sign), SwapAxes(b.scale * b.sign)) &&
+           IsSame(SwapAxes(a.scale * a.sign), SwapAxes(b.scale * b.sign), scaleLimit) &&
            IsSame(SwapAxes(a.stretchRotation), SwapAxes(b.stretchRotation));
 }
 
 /// Whether the engine can take parts of the pose that have no keys out of the entity's matrix.
-bool ShowsInMatrix(const Pose& pose, const Quat& view)
+bool ShowsInMatrix(const Pose& pose, const Quat& view, float scaleLimit)
 {
     const auto& [x, y, z] = pose.parts.scale;
-    const bool isEven = IsSame(x, y) && IsSame(y, z);
+    const bool isEven = IsSame(x, y, scaleLimit) && IsSame(y, z, scaleLimit);
     return pose.hasTurn && pose.parts.sign > 0.0f &&
            (isEven || (view * pose.parts.stretchRotation).IsIdentity(1e-3f));
 }
@@ -319,8 +333,9 @@ void Max2Zko::SampleNodeTransform(const Node& node, QXObjectAnimation& animation
     std::vector<Pose> poses =
         FindPoses(node, entity, FindSampleTimes(node, entity, range, options.samplingStepForKeyFrames));
     const Quat view = ViewRotationOf(&entity);
+    const float scaleLimit = FindScaleLimit(poses);
     const bool isShown = std::all_of(poses.begin(), poses.end(),
-                                     [&view](const Pose& pose) { return ShowsInMatrix(pose, view); });
+                                     [&](const Pose& pose) { return ShowsInMatrix(pose, view, scaleLimit); });
     FillUnknownTurns(poses);
     for (std::size_t i = 1; i < poses.size(); ++i)
         FollowAxes(poses[i].parts, poses[i - 1].parts.stretchRotation);
@@ -329,7 +344,7 @@ void Max2Zko::SampleNodeTransform(const Node& node, QXObjectAnimation& animation
     const bool reduce = options.reduceRedondantKeys || HasKeysAlone(node);
     SampledKeys<JxVec3> positions(animation.MakeController(QXControllerType::LinearPosition), reduce);
     SampledKeys<JxQuat> rotations(animation.MakeController(QXControllerType::LinearRotation), reduce);
-    SampledKeys<JxVec3> scales(animation.MakeController(QXControllerType::LinearScale), reduce);
+    SampledKeys<JxVec3> scales(animation.MakeController(QXControllerType::LinearScale), reduce, scaleLimit);
     SampledKeys<JxQuat> scaleAxes(animation.MakeController(QXControllerType::LinearScaleAxis), reduce);
     bool isMoving = false;
     for (const Pose& pose : poses) {
@@ -339,10 +354,11 @@ void Max2Zko::SampleNodeTransform(const Node& node, QXObjectAnimation& animation
         rotations.Add(time, SwapAxes(view * parts.rotation));
         scales.Add(time, SwapAxes(parts.scale * parts.sign));
         scaleAxes.Add(time, SwapAxes(view * parts.stretchRotation));
-        isMoving = isMoving || !IsSame(parts, poses.front().parts);
+        isMoving = isMoving || !IsSame(parts, poses.front().parts, scaleLimit);
     }
 
-    const bool isAsInFile = range.start == 0 || IsSame(PoseAt(node, entity, 0).parts, poses.front().parts);
+    const bool isAsInFile =
+        range.start == 0 || IsSame(PoseAt(node, entity, 0).parts, poses.front().parts, scaleLimit);
     const bool isHidden = PlaceInFile(node, &entity).IsLostAt(0) || (isMoving && !isShown);
     if (isHidden || NeedsKeysToRest(isAsInFile && !IsBiped(node), PlaceInFile(node, &entity).FirstRest())) {
         positions.EndRest();
