@@ -128,7 +128,7 @@ public:
 
     /// Of a mesh that may bend, for each normal: which of its point's normals it is. Corners whose normals
     /// are equal now, but come from different sources, become vertices of their own. Empty for meshes that
-    /// rest.
+    /// never bend.
     JxArray<int> normalSources;
 
     JxArray<GeFace> faces;

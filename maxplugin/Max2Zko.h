@@ -264,7 +264,7 @@ public:
     static std::vector<Node*> BonesOf(const Node& node);
     /// Adds the frames at which the node jumps from shot to shot, and the last tick before each.
     static void AddCutTimes(std::vector<TimeValue>& times, const Interval& range, const Node& node);
-    /// Whether the node's mesh gets other shapes, in any animation, than bones give it.
+    /// Whether the node's mesh gets other shapes, in any animation of this scene, than bones give it.
     bool MayBend(const Node& node, const HostObject& object) const;
     void SampleDeformation(Node& node, RQX3dEntity& entity);
     /// The node's shapes through the whole range. False when one is of no use to the engine's mesh.

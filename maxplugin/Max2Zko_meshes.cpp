@@ -376,7 +376,8 @@ void Max2Zko::ConvertMesh(Node& node, RQX3dEntity& entity)
     describer.AddColors(source->mesh);
     describer.AddNormals(source->mesh);
     const bool mayBend = MayBend(node, *object);
-    if (mayBend)
+    // What rests in a character may bend in an animation from another scene.
+    if (mayBend || (options.exportAsCharacter && !FollowsBones(node)))
         describer.AddNormalSources(source->mesh);
 
     if (!morphers.IsEmpty()) {

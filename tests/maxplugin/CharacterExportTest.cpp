@@ -184,6 +184,27 @@ TEST_F(CharacterExport, AnimationsFromScriptsFitTheCharacterFromTheMenu)
     EXPECT_EQ(static_cast<const QXMorphKey*>(cloth->FetchKey(0))->GetVertexCount(), vertexCount);
 }
 
+TEST_F(CharacterExport, AnimationsFromOtherScenesFindTheVerticesOfWhatRestsInTheFirst)
+{
+    // Each face has a normal of its own.
+    auto* sheet = scene->Make<TriObject>(MakeSheet(2, 2, 8, 8));
+    for (Face& face : sheet->mesh.faces)
+        face.smoothingGroups = 0;
+    Node* cape = scene->AddNode("Cape", sheet);
+    Export();
+    const int vertexCount = Find("Cape", QXClassIds::BodyPart)->GetActiveMesh()->GetDeformVertexCount();
+
+    auto* wind = scene->Make<PointDeformer>([](const Point3& point, TimeValue t) {
+        return point + Point3{0, 0, point.x * point.y * static_cast<float>(t) / Frame(10)};
+    });
+    cape->object = scene->Make<DerivedObject>(sheet, std::vector<Modifier*>{wind});
+    exporter->options.SetMode(ExportMode::AnimationOnly);
+    Export();
+    auto* cloth = Find<QXObjectAnimation>("Cape", QXClassIds::ObjectAnimation)->FetchMorphController();
+    ASSERT_NE(cloth, nullptr);
+    EXPECT_EQ(static_cast<const QXMorphKey*>(cloth->FetchKey(0))->GetVertexCount(), vertexCount);
+}
+
 TEST_F(CharacterExport, TakesInTheWholeScene)
 {
     Export();
