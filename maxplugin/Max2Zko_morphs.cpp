@@ -58,8 +58,12 @@ void Max2Zko::ConvertDeformation(Node& node)
     if (!options.exportAnimation || rests)
         return;
     if (entity->GetActiveMesh() != nullptr)
-        SampleDeformation(node, *entity);
-    else if (entity->ClassId() == QXClassIds::Curve) // nothing else has a shape without a mesh
+        return SampleDeformation(node, *entity);
+    // Solid things without a mesh are empty at the start, or too large. Bones and helpers have no shape.
+    const bool isSolid = object->SuperClass() == GeometrySuperClass && object->Class() != BoneObjectClass &&
+                         !IsBiped(node) &&
+                         (object->Class() == PatchObjectClass || object->CanConvertTo(TriangleObjectClass));
+    if (isSolid || entity->ClassId() == QXClassIds::Curve)
         ReportNotConverted("deformation of", node.name);
 }
 

@@ -55,6 +55,7 @@ TEST_F(LeftOut, ReportNamesWhatFilesHaveNoPlaceFor)
     AddSkin("Face", nullptr, wave);
     AddSkin("Suit", stretch, nullptr);
     AddSkin("Glove", nullptr, stretch);
+    Add("Grass", scene->Make<DerivedObject>(scene->Make<PatchObject>(), std::vector<Modifier*>{wave}));
 
     TextureMap* noise = scene->Make<TextureMap>(ClassId{0x234, 0});
     BitmapTexture* turned = MakeImage("turned.bmp");
@@ -167,6 +168,7 @@ TEST_F(LeftOut, ReportNamesWhatFilesHaveNoPlaceFor)
                          "effect Mist",
                      }))
         << report;
+    EXPECT_NE(report.find("Not converted: deformation of Grass\r\n"), std::string::npos) << report;
     EXPECT_NE(report.find("Not in the file: starting camera Camera01\r\n"), std::string::npos) << report;
 }
 } // namespace
