@@ -71,7 +71,7 @@ QXResult LODManager::RegisterAttribute()
     return QXResults::Ok;
 }
 
-/// Completes new options by what the object is. While the scene plays, the object is chosen for at once.
+/// Has the object take part as long as the others do, and completes new options by what it is.
 void LODManager::LODAttributeCallback(int, int set, QXBeObject* object, void* manager)
 {
     auto* self = static_cast<LODManager*>(manager);
@@ -81,15 +81,12 @@ void LODManager::LODAttributeCallback(int, int set, QXBeObject* object, void* ma
         self->RestoreFullDetail(object);
         return;
     }
+    auto* entity = static_cast<RQX3dEntity*>(object);
+    if (self->isAttached)
+        entity->AddBeforeDrawCallback(LODChooseBeforeDraw, reinterpret_cast<std::intptr_t>(self));
     LODOptions* options = self->GetObjectOptions(object);
     if (!options)
         return;
-    auto* entity = static_cast<RQX3dEntity*>(object);
-    if (self->GetContext()->IsPlaying()) {
-        if (self->active)
-            entity->AddBeforeDrawCallback(LODChooseBeforeDraw, reinterpret_cast<std::intptr_t>(self));
-        return;
-    }
     if (entity->ClassId() == QXClassIds::Character)
         options->flags |= LODOptions::CharacterAnimation;
     if (entity->MeshCount() > 1)
@@ -115,8 +112,9 @@ void LODManager::SetActive(bool on)
 
 void LODManager::AttachCallbacks(bool attach)
 {
+    isAttached = attach;
     const JxArray<QXBeObject*> objects =
-        GetContext()->GetAttributeManager()->GetObjectsWithAttribute(attributeType);
+        GetContext()->GetAttributeManager()->GetAllWithAttribute(attributeType);
     for (QXBeObject* object : objects) {
         if (attach)
             static_cast<RQX3dEntity*>(object)->AddBeforeDrawCallback(LODChooseBeforeDraw,
@@ -178,10 +176,10 @@ static bool ChangesMesh(const RQX3dEntity& entity, const LODOptions& options)
 QXResult LODManager::PreRender(QXRenderContext* renderContext)
 {
     EndBlending();
-    const JxArray<QXBeObject*> objects =
-        GetContext()->GetAttributeManager()->GetObjectsWithAttribute(attributeType);
-    if (!active || objects.IsEmpty())
+    if (!isAttached)
         return QXResults::Ok;
+    const JxArray<QXBeObject*> objects =
+        GetContext()->GetAttributeManager()->GetAllWithAttribute(attributeType);
     for (QXBeObject* object : objects) {
         const LODOptions* options = GetObjectOptions(object);
         if (!options)
@@ -190,7 +188,8 @@ QXResult LODManager::PreRender(QXRenderContext* renderContext)
         const bool mayFade = (options->flags & LODOptions::Alpha) != 0;
         if (mayFade || ChangesMesh(entity, *options))
             DrawAlone(entity);
-        if (mayFade && GetAlpha(GetScreenPart(*renderContext, entity), *options) < 1.0f)
+        if (mayFade && entity.IsInContext(renderContext) &&
+            GetAlpha(GetScreenPart(*renderContext, entity), *options) < 1.0f)
             DrawAmongBlended(entity);
     }
     return QXResults::Ok;

@@ -89,6 +89,7 @@ private:
 
     int attributeType = -1;
     bool active = false;
+    bool isAttached = false; ///< whether the entities have their callbacks, which a pause takes away
     JxArray<QXObjectId> blendedEntities;  ///< drawn as such for this frame, since they fade
     std::vector<FadeState> fadesUnderWay; ///< one within the other, when a callback draws
 };

@@ -247,6 +247,14 @@ JxArray<QXBeObject*> QXAttributeManager::GetObjectsWithAttribute(int type) const
     });
 }
 
+JxArray<QXBeObject*> QXAttributeManager::GetAllWithAttribute(int type) const
+{
+    const QXAttributeType* found = FindType(type);
+    if (found == nullptr)
+        return {};
+    return found->objects.Select([](const QXBeObject&) { return true; });
+}
+
 void QXAttributeManager::SetAttributeCallback(int type, QXAttributeCallback callback, void* userData)
 {
     if (QXAttributeType* found = FindType(type)) {
@@ -371,9 +379,7 @@ QXResult QXAttributeManager::PreClearAll()
     recentTypes.Clear();
     // Callbacks may ask for the lists, set other attributes and register types.
     for (int i = 0; i < types.Count(); ++i) {
-        if (types[i] == nullptr)
-            continue;
-        for (QXBeObject* object : types[i]->objects.Select([](const QXBeObject&) { return true; }))
+        for (QXBeObject* object : GetAllWithAttribute(i))
             RunCallback(i, false, object);
     }
     ForgetObjects();

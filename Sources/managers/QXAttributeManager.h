@@ -54,6 +54,8 @@ public:
     QXPluginRecord* GetAttributePlugin(int type) const;
     /// Those in the current scene; an empty list for a type that doesn't exist.
     JxArray<QXBeObject*> GetObjectsWithAttribute(int type) const;
+    /// Those in any scene and in none.
+    JxArray<QXBeObject*> GetAllWithAttribute(int type) const;
     void SetAttributeCallback(int type, QXAttributeCallback callback, void* userData);
     /// Whether the last SaveData wrote the type.
     bool WasSaved(int type) const;

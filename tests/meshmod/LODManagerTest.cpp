@@ -271,6 +271,22 @@ TEST_F(LODFrameTest, EntitiesThatShareAMeshHaveTheirOwnDetail)
     EXPECT_GT(corners[20], 4 * corners[2000]);
 }
 
+TEST_F(LODFrameTest, CopiesAreSimplifiedUnlessThereIsAPause)
+{
+    RQX3dEntity* tree = Add(AddMesh(512), 2000, LODOptions::MultipleMeshes);
+    tree->AttachMesh(AddMesh(50));
+    const auto countFacesOfCopy = [&] {
+        auto* copy = static_cast<RQX3dEntity*>(context->CopyObject(tree));
+        view->AttachObject(copy);
+        EXPECT_EQ(view->RenderFrame(0), 0);
+        return copy->GetActiveMesh()->GetFaceCount();
+    };
+    lodManager->OnResume();
+    EXPECT_EQ(countFacesOfCopy(), 50);
+    lodManager->OnPause();
+    EXPECT_EQ(countFacesOfCopy(), 512);
+}
+
 TEST_F(LODFrameTest, WhatFadesShowsWhatIsBehindIt)
 {
     QXMesh* mesh = CreateGrid();
