@@ -3,6 +3,7 @@
 #include "Sources/QXEngineContext.h"
 #include "Sources/QXResult.h"
 #include "Sources/managers/QXAttributeManager.h"
+#include "Sources/managers/QXObjectManager.h"
 #include "Sources/objects/QXObjectCast.h"
 #include "Sources/objects/QXRenderContext.h"
 #include "behavior/parameters/QXParameter.h"
@@ -175,7 +176,12 @@ static bool ChangesMesh(const RQX3dEntity& entity, const LODOptions& options)
 
 QXResult LODManager::PreRender(QXRenderContext* renderContext)
 {
-    EndBlending();
+    // Views that callbacks draw leave the one around them as it is.
+    const int depth = GetContext()->GetObjectManager()->GetHoldCount();
+    if (blendedEntities.IsEmpty() || depth <= blendingDepth) {
+        EndBlending();
+        blendingDepth = depth;
+    }
     if (!isAttached)
         return QXResults::Ok;
     const JxArray<QXBeObject*> objects =

@@ -90,6 +90,7 @@ private:
     int attributeType = -1;
     bool active = false;
     bool isAttached = false; ///< whether the entities have their callbacks, which a pause takes away
-    JxArray<QXObjectId> blendedEntities;  ///< drawn as such for this frame, since they fade
+    JxArray<QXObjectId> blendedEntities;  ///< drawn as such, since they fade in a view or in one within it
+    int blendingDepth = 0;                ///< operations under way when the outer view began
     std::vector<FadeState> fadesUnderWay; ///< one within the other, when a callback draws
 };

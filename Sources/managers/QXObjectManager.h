@@ -65,6 +65,8 @@ public:
     /// For QXObjectHold.
     void BeginHold() { ++holdCount; }
     void EndHold();
+    /// How many operations that call out are under way, one within the other.
+    int GetHoldCount() const { return holdCount; }
 
     /// Releases everything without events; part of the context's end.
     QXResult ReleaseAllObjects();

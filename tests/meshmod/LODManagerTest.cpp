@@ -291,6 +291,16 @@ TEST_F(LODFrameTest, WhatFadesShowsWhatIsBehindIt)
 {
     QXMesh* mesh = CreateGrid();
     mesh->SetMeshMaterial(Create<QXMaterial>(QXClassIds::Material));
+    // A mirror sees the scene from nearby, where nothing fades.
+    CameraView mirror(*manager, context);
+    mirror.camera = Create<RQXCamera>(QXClassIds::Camera);
+    mirror.camera->SetLocation({0, 0, 390});
+    Add(nullptr, 1, 0)
+        ->AddBeforeDrawCallback(
+            [](QXRenderContext* renderContext, RQXRenderObject*, std::intptr_t view) {
+                renderContext->GetContext()->DispatchPreRender(reinterpret_cast<QXRenderContext*>(view));
+            },
+            reinterpret_cast<std::intptr_t>(&mirror));
     const RQX3dEntity* fading = Add(mesh, 400, LODOptions::Alpha);
     Add(CreateGrid(), 410, 0);
     const std::vector<RecordedDraw>& draws = DrawFrame();
@@ -299,4 +309,7 @@ TEST_F(LODFrameTest, WhatFadesShowsWhatIsBehindIt)
     EXPECT_EQ(draws[1].State(QXRenderStateId::AlphaBlend), 1u);
     lodManager->EndFrame();
     EXPECT_FALSE(fading->NeedsBlending()); // or files would have it so
+    DrawFrame();
+    context->DispatchPreRender(&mirror);
+    EXPECT_FALSE(fading->NeedsBlending()) << "the other view is over";
 }
