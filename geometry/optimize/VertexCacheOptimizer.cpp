@@ -1,6 +1,7 @@
 #include "geometry/optimize/VertexCacheOptimizer.h"
 
 #include <algorithm>
+#include <utility>
 
 template <class Value>
 static void Fill(JxArray<Value>& array, int count, Value value)
@@ -13,23 +14,17 @@ void VertexCacheOptimizer::Optimize(int vertexCount, JxArray<std::uint16_t>& ind
 {
     if (vertexCount > MaxVertices || indices.Count() > MaxIndices || indices.Count() < 3)
         return;
-    const int triangleCount = indices.Count() / 3;
     cacheSize = size;
     Prepare(vertexCount, indices);
-    Emit(0, true);
-    while (output.Count() < 3 * triangleCount) {
-        const int mostCached = FindCandidates();
-        if (candidates.IsEmpty()) {
-            Emit(FindFirstWaiting(), true);
-        } else if (mostCached == 3) {
-            for (const Candidate& candidate : candidates)
-                if (candidate.cachedCorners == 3)
-                    Emit(candidate.triangle, false);
-        } else {
-            Emit(FindBestCandidate(), true);
+    for (int first = 0; first < indices.Count() / 3; ++first) {
+        if (emitted[first])
+            continue;
+        // As long as triangles touch the cache, one leads to the next.
+        for (int next = first; next >= 0; next = FindBestCandidate()) {
+            Emit(next);
+            FindCandidates();
+            EmitCompleteCandidates();
         }
-        for (const Candidate& candidate : candidates)
-            candidateOf[candidate.triangle] = -1;
     }
     indices.Swap(output);
 }
@@ -56,26 +51,23 @@ void VertexCacheOptimizer::Prepare(int vertexCount, const JxArray<std::uint16_t>
         triangles[firstOfVertex[corners[i]] + countOfVertex[corners[i]]++] = i / 3;
 
     Fill(emitted, triangleCount, false);
-    Fill(candidateOf, triangleCount, -1);
+    Fill(cachedCorners, triangleCount, 0);
     Fill(inCache, vertexCount, false);
     Fill(completedByOne, vertexCount, 0);
     Fill(completedByTwo, vertexCount, 0);
-    firstWaiting = 0;
     cache.Clear();
 }
 
-void VertexCacheOptimizer::Emit(int triangle, bool updateCache)
+void VertexCacheOptimizer::Emit(int triangle)
 {
     emitted[triangle] = true;
-    for (int i = 3 * triangle; i < 3 * triangle + 3; ++i) {
-        const std::uint16_t vertex = corners[i];
+    for (const std::uint16_t vertex : CornersOf(triangle)) {
         output.PushBack(vertex);
         int* const first = triangles.begin() + firstOfVertex[vertex];
         int* const end = first + countOfVertex[vertex]--;
         int* const place = std::find(first, end, triangle);
         std::copy(place + 1, end, place);
-        if (updateCache)
-            EnterCache(vertex);
+        EnterCache(vertex);
     }
 }
 
@@ -91,68 +83,61 @@ void VertexCacheOptimizer::EnterCache(int vertex)
     inCache[vertex] = true;
 }
 
-int VertexCacheOptimizer::FindCandidates()
+void VertexCacheOptimizer::FindCandidates()
 {
     candidates.Clear();
-    int mostCached = 1;
     for (int place = 0; place < cache.Count(); ++place) {
         const int* const first = triangles.begin() + firstOfVertex[cache[place]];
-        for (const int* triangle = first; triangle != first + countOfVertex[cache[place]]; ++triangle) {
-            int& index = candidateOf[*triangle];
-            if (index < 0) {
-                index = candidates.Count();
-                candidates.PushBack({*triangle, 1, place});
-            } else {
-                mostCached = std::max(mostCached, ++candidates[index].cachedCorners);
-            }
-        }
+        for (const int* triangle = first; triangle != first + countOfVertex[cache[place]]; ++triangle)
+            if (cachedCorners[*triangle]++ == 0)
+                candidates.PushBack({*triangle, place});
     }
-    return mostCached;
 }
 
-/// For candidates that all lack one or two corners.
+/// They bring nothing new into the cache, so the others stay candidates.
+void VertexCacheOptimizer::EmitCompleteCandidates()
+{
+    int left = 0;
+    for (const Candidate& candidate : candidates)
+        if (cachedCorners[candidate.triangle] == 3)
+            Emit(candidate.triangle);
+        else
+            candidates[left++] = candidate;
+    candidates.Resize(left);
+}
+
+/// Of those left, which all lack one or two corners; -1 for none. None is a candidate afterwards.
 int VertexCacheOptimizer::FindBestCandidate()
 {
     // The oldest vertices leave the cache when new ones enter, and complete nothing any more.
     const int leftAfterOne = cache.Count() + 1 - cacheSize;
     const int leftAfterTwo = leftAfterOne + 1;
-    const auto forEachMissing = [&](int triangle, auto call) {
-        for (int i = 3 * triangle; i < 3 * triangle + 3; ++i)
-            if (!inCache[corners[i]])
-                call(corners[i]);
-    };
-    for (const Candidate& candidate : candidates)
-        if (candidate.cachedCorners == 2)
-            forEachMissing(candidate.triangle, [&](int vertex) {
-                completedByOne[vertex] += candidate.oldestCorner >= leftAfterOne ? 1 : 0;
-                completedByTwo[vertex] += candidate.oldestCorner >= leftAfterTwo ? 1 : 0;
-            });
+    for (const auto& [triangle, oldestCorner] : candidates)
+        if (cachedCorners[triangle] == 2)
+            for (const int vertex : CornersOf(triangle))
+                if (!inCache[vertex]) {
+                    completedByOne[vertex] += oldestCorner >= leftAfterOne ? 1 : 0;
+                    completedByTwo[vertex] += oldestCorner >= leftAfterTwo ? 1 : 0;
+                }
 
-    int best = 0;
+    int best = -1;
     int bestScore = 1000000;
-    for (const Candidate& candidate : candidates) {
-        const bool lacksOne = candidate.cachedCorners == 2;
-        int score = 3 - candidate.cachedCorners;
-        forEachMissing(candidate.triangle,
-                       [&](int vertex) { score -= (lacksOne ? completedByOne : completedByTwo)[vertex]; });
-        if (lacksOne && candidate.oldestCorner >= leftAfterOne)
+    for (const auto& [triangle, oldestCorner] : candidates) {
+        const bool lacksOne = cachedCorners[triangle] == 2;
+        int score = 3 - cachedCorners[triangle];
+        for (const int vertex : CornersOf(triangle))
+            score -= (lacksOne ? completedByOne : completedByTwo)[vertex];
+        if (lacksOne && oldestCorner >= leftAfterOne)
             ++score; // it doesn't complete itself
         if (score < bestScore) {
             bestScore = score;
-            best = candidate.triangle;
+            best = triangle;
         }
     }
 
     for (const Candidate& candidate : candidates)
-        if (candidate.cachedCorners == 2)
-            forEachMissing(candidate.triangle,
-                           [&](int vertex) { completedByOne[vertex] = completedByTwo[vertex] = 0; });
+        if (std::exchange(cachedCorners[candidate.triangle], 0) == 2)
+            for (const int vertex : CornersOf(candidate.triangle))
+                completedByOne[vertex] = completedByTwo[vertex] = 0;
     return best;
-}
-
-int VertexCacheOptimizer::FindFirstWaiting()
-{
-    while (emitted[firstWaiting])
-        ++firstWaiting;
-    return firstWaiting;
 }

@@ -3,6 +3,7 @@
 #include "mathlib/containers/JxArray.h"
 
 #include <cstdint>
+#include <span>
 
 /// Orders triangles so that consecutive ones share vertices that the graphics card still has transformed. It
 /// keeps the last ones in the order in which they came; a vertex used again doesn't get younger.
@@ -25,17 +26,19 @@ private:
     struct Candidate
     {
         int triangle;
-        int cachedCorners;
         int oldestCorner; ///< its place in the cache
     };
 
     void Prepare(int vertexCount, const JxArray<std::uint16_t>& indices);
-    void Emit(int triangle, bool updateCache);
+    std::span<const std::uint16_t, 3> CornersOf(int triangle) const
+    {
+        return std::span<const std::uint16_t, 3>(corners + 3 * triangle, 3);
+    }
+    void Emit(int triangle);
     void EnterCache(int vertex);
-    /// Answers the highest number of cached corners.
-    int FindCandidates();
+    void FindCandidates();
+    void EmitCompleteCandidates();
     int FindBestCandidate();
-    int FindFirstWaiting();
 
     const std::uint16_t* corners = nullptr; ///< three for each triangle
     int cacheSize = 0;
@@ -47,11 +50,10 @@ private:
     JxArray<int> triangles;
 
     JxArray<bool> emitted; ///< by triangle
-    int firstWaiting = 0;
     JxArray<int> cache;    ///< vertices, oldest first
     JxArray<bool> inCache; ///< by vertex
     JxArray<Candidate> candidates;
-    JxArray<int> candidateOf; ///< by triangle, -1 for none
+    JxArray<int> cachedCorners; ///< by triangle that waits, 0 when it is no candidate
 
     /// By vertex: triangles that lack only this one, when one or two more vertices have entered the cache.
     JxArray<int> completedByOne;
