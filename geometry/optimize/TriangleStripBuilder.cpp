@@ -220,11 +220,14 @@ void TriangleStripBuilder::Walk(int triangle, int x, int y, JxArray<int>& passed
 {
     for (;;) {
         triangle = mesh.NeighbourAcross(triangle, x, y);
-        if (triangle < 0 || IsTaken(triangle) || IsCovered(triangle))
+        if (triangle < 0 || IsTaken(triangle))
+            return;
+        const int next = OtherCorner(mesh.CornersOf(triangle), x, y);
+        // A strip that comes back to one of its vertices would turn in circles.
+        if (coveredBy[next] == strip)
             return;
         Take(triangle);
         passed.PushBack(triangle);
-        const int next = OtherCorner(mesh.CornersOf(triangle), x, y);
         x = y;
         y = next;
     }
@@ -246,14 +249,6 @@ bool TriangleStripBuilder::IsTaken(int triangle) const
 bool TriangleStripBuilder::IsInStrip(int triangle) const
 {
     return triangle >= 0 && stripOf[triangle] == strip;
-}
-
-/// A strip that comes back to all three vertices would turn in circles.
-bool TriangleStripBuilder::IsCovered(int triangle) const
-{
-    const std::array<int, 3>& corners = mesh.CornersOf(triangle);
-    return std::all_of(corners.begin(), corners.end(),
-                       [&](int vertex) { return coveredBy[vertex] == strip; });
 }
 
 /// A free triangle at the vertex to which the last strip's first edge leads.

@@ -64,7 +64,6 @@ private:
     void Take(int triangle);
     bool IsTaken(int triangle) const;
     bool IsInStrip(int triangle) const;
-    bool IsCovered(int triangle) const;
     Start FindNextStart(const Start& start) const;
 
     StripList CutIntoPieces(const StripList& strips) const;
