@@ -333,6 +333,8 @@ private:
     void ComputeUnitScale();
     /// Whether a biped's own controllers move the node.
     static bool IsBiped(const Node& node);
+    /// Whether the shape of a geometry node comes along. That of figures and bones has to be asked for.
+    bool TakesShape(const Node& node, const HostObject& object) const;
     /// Whether the engine has controllers of the same families as the node. Without a controller a node
     /// stands where its parent stands.
     static bool HasKeysAlone(const Node& node);

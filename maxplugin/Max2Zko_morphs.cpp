@@ -59,9 +59,8 @@ void Max2Zko::ConvertDeformation(Node& node)
         return;
     if (entity->GetActiveMesh() != nullptr)
         return SampleDeformation(node, *entity);
-    // Solid things without a mesh are empty at the start, or too large. Bones and helpers have no shape.
-    const bool isSolid = object->SuperClass() == GeometrySuperClass && object->Class() != BoneObjectClass &&
-                         !IsBiped(node) &&
+    // Solid things without a mesh are empty at the start, or too large.
+    const bool isSolid = object->SuperClass() == GeometrySuperClass && TakesShape(node, *object) &&
                          (object->Class() == PatchObjectClass || object->CanConvertTo(TriangleObjectClass));
     if (isSolid || entity->ClassId() == QXClassIds::Curve)
         ReportNotConverted("deformation of", node.name);

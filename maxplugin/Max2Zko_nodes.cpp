@@ -59,6 +59,11 @@ bool Max2Zko::IsBiped(const Node& node)
            IsController(node, BipedBodyControllerClass);
 }
 
+bool Max2Zko::TakesShape(const Node& node, const HostObject& object) const
+{
+    return options.saveBipedGeom || (!IsBiped(node) && object.Class() != BoneObjectClass);
+}
+
 bool Max2Zko::ConvertNode(Node& node)
 {
     const auto convertChildren = [&] {
@@ -140,8 +145,7 @@ void Max2Zko::ConvertGeometryNode(Node& node)
     }
     PlaceEntity(node, *entity);
 
-    const bool isBiped = IsBiped(node);
-    if ((!isBiped && object->Class() != BoneObjectClass) || options.saveBipedGeom) {
+    if (TakesShape(node, *object)) {
         if (object->Class() == PatchObjectClass)
             ConvertPatchMesh(node, *entity);
         else if (object->CanConvertTo(TriangleObjectClass))
@@ -151,7 +155,7 @@ void Max2Zko::ConvertGeometryNode(Node& node)
     } else {
         Report(ReportLevel::Steps, "%sBiped Object: %s.....", Indentation().CStr(), name);
     }
-    if (isBiped && !options.saveBipedGeom)
+    if (IsBiped(node) && !options.saveBipedGeom)
         entity->SetVisibility(Hidden);
     if (IsController(node, FootstepControllerClass))
         entity->SetName("FloorRef");
