@@ -221,6 +221,8 @@ QXResult QXEngineContext::PrepareDeletion(const QXObjectId* ids, int count, std:
     walk->PushOptions(dependencies);
     // What merely hangs on a run-time object stays when it lasts, but not what a callback asks for.
     const QXScopedValue<int> ownDepth(walk->depth, 0);
+    // Also at the end of a frame, what callbacks ask for joins the deletion.
+    const QXScopedValue<bool> atOnce(deferredDeletion, false);
     try {
         for (int i = 0; i < count && !walk->IsOutdated(); ++i) {
             QXObject* object = GetObject(ids[i]);

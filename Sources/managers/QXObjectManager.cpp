@@ -423,7 +423,7 @@ QXResult QXObjectManager::ReleaseAllObjects()
 QXResult QXObjectManager::EndFrame()
 {
     for (std::uint32_t flags = 0; flags < std::size(deferred); ++flags) {
-        // Requests made while these run wait for the next frame.
+        // Requests made by those who hear of these deletions wait for the next frame.
         JxArray<std::unique_ptr<QXDeferredDeletion>> requests;
         requests.Swap(deferred[flags]);
         if (requests.IsEmpty())
@@ -432,7 +432,7 @@ QXResult QXObjectManager::EndFrame()
         for (int i = 0; i < requests.Count() && clears == clearCount; ++i)
             GetContext()->PrepareDeletion(requests[i]->ids.begin(), requests[i]->ids.Count(), flags,
                                           requests[i]->options.get());
-        GetContext()->FlushDeletion(flags);
+        GetContext()->FlushDeletion(GetContext()->GetDeletionFlags()); // callbacks may have taken some away
     }
     return QXResults::Ok;
 }

@@ -1,7 +1,9 @@
+#include "Sources/managers/QXObjectManager.h"
 #include "geometry/material/QXMaterial.h"
 #include "tests/meshmod/MeshBehaviorsTest.h"
 
 #include <cmath>
+#include <utility>
 
 namespace {
 /// An entity with a square of two faces that share an edge.
@@ -124,15 +126,20 @@ TEST_F(ExplosionTest, FilesGetTheOwnMeshOfAMorphThatExplodes)
 
 TEST_F(ExplosionTest, BlocksThatEndTogetherLeaveTheOwnMesh)
 {
-    for (const bool newestFirst : {true, false}) {
+    for (const auto& [newestFirst, deferred] :
+         {std::pair(true, false), std::pair(false, false), std::pair(false, true)}) {
+        SCOPED_TRACE(testing::Message() << newestFirst << deferred);
         JxArray<QXObjectId> blocks;
         for (int i = 0; i < 3; ++i) {
             QXBehavior* morph = Make("Mesh Morpher", entity, {"mesh", "mesh"});
             Run(morph);
             blocks.Insert(newestFirst ? 0 : i, morph->GetId());
         }
-        context->DestroyObjects(blocks.begin(), blocks.Count());
-        EXPECT_EQ(entity->GetActiveMesh(), mesh) << newestFirst;
+        context->SetDeferredDeletion(deferred);
+        context->DestroyObjects(blocks.begin(), blocks.Count(), QXDeletionFlags::Silent);
+        context->GetObjectManager()->EndFrame();
+        EXPECT_EQ(entity->GetActiveMesh(), mesh);
+        EXPECT_EQ(entity->MeshCount(), 1) << "the entity hears that the working meshes end";
     }
 }
 } // namespace
