@@ -78,10 +78,11 @@ void MeshStandIn::Follow(QXBehaviorMessage message)
 
 void MeshStandIn::BeforeSave()
 {
+    const bool wasShown = IsShown();
+    for (RQX3dEntity* entity : ListShowing())
+        entity->SelectMesh(FindOwnMesh(*entity), true);
     // Nobody misses a copy that isn't shown, and without it the end of the save has nothing to show again.
-    if (IsShown())
-        ShowOriginals();
-    else
+    if (!wasShown)
         End();
 }
 
@@ -102,7 +103,7 @@ void MeshStandIn::AfterCopy()
         End();
     // What the source shows ends with it.
     else if (IsShown() && !IsTargetOfSource())
-        target->SelectMesh(FindOriginal(*target), true);
+        target->SelectMesh(FindOwnMesh(*target), true);
     Reset();
 }
 
@@ -154,6 +155,14 @@ QXMesh* MeshStandIn::FindOriginal(const RQX3dEntity& entity) const
     for (int i = 0; i < entity.MeshCount(); ++i)
         if (JxString(entity.MeshAt(i)->GetName()) == original->GetName())
             return entity.MeshAt(i);
+    return original;
+}
+
+QXMesh* MeshStandIn::FindOwnMesh(const RQX3dEntity& entity) const
+{
+    QXMesh* original = FindOriginal(entity);
+    for (int i = 0; original != nullptr && original->HasObjectFlags(QXObjectFlags::WorkingObject); ++i)
+        original = entity.MeshAt(i);
     return original;
 }
 

@@ -36,7 +36,10 @@ private:
     bool IsTargetOfSource() const;
     bool IsShown() const;
     void ShowOriginals();
+    /// What the entity showed before, which may be the copy of another behaviour.
     QXMesh* FindOriginal(const RQX3dEntity& entity) const;
+    /// The same, but nobody's copy.
+    QXMesh* FindOwnMesh(const RQX3dEntity& entity) const;
     JxArray<RQX3dEntity*> ListShowing() const;
 
     const QXBehavior& behavior;

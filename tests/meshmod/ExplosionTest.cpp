@@ -115,13 +115,16 @@ TEST_F(ExplosionTest, PatchesFlyApartTooBeforeTheirFirstDrawing)
 
 TEST_F(ExplosionTest, FilesGetTheOwnMeshOfAMorphThatExplodes)
 {
-    Run(Make("Mesh Morpher", entity, {"mesh", "mesh"}));
-    Run(Make("Explode", entity));
-    QXMesh* shown = entity->GetActiveMesh();
-    context->NotifyAllBehaviors(QXBehaviorMessage::PreSave);
-    EXPECT_EQ(entity->GetActiveMesh(), mesh);
-    context->NotifyAllBehaviors(QXBehaviorMessage::PostSave);
-    EXPECT_EQ(entity->GetActiveMesh(), shown);
+    QXBehavior* morph = Make("Mesh Morpher", entity, {"mesh", "mesh"});
+    Run(morph);
+    for (QXBehavior* last : {Make("Explode", entity), morph}) {
+        Run(last);
+        QXMesh* shown = entity->GetActiveMesh();
+        context->NotifyAllBehaviors(QXBehaviorMessage::PreSave);
+        EXPECT_EQ(entity->GetActiveMesh(), mesh);
+        context->NotifyAllBehaviors(QXBehaviorMessage::PostSave);
+        EXPECT_EQ(entity->GetActiveMesh(), shown);
+    }
 }
 
 TEST_F(ExplosionTest, BlocksThatEndTogetherLeaveTheOwnMesh)
