@@ -9,6 +9,7 @@
 #include "meshmod/MeshStandIn.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 
 namespace {
@@ -20,6 +21,7 @@ constexpr int LoopOut = 1;
 // Local parameters
 constexpr int TimeLocal = 0;  ///< since the start, in milliseconds
 constexpr int ReachLocal = 1; ///< how far the faces have flown
+constexpr int RestLocal = 2;  ///< of the time, less than a millisecond
 constexpr int CentreLocal = 3;
 constexpr int OriginalLocal = 5;
 constexpr int CopyLocal = 6;
@@ -119,8 +121,13 @@ int RunExplode(QXBehaviorContext& context)
         return Results::Failed;
 
     const int timeBefore = starts ? 0 : ReadLocal(behavior, TimeLocal, 0);
-    const int time = timeBefore + static_cast<int>(context.elapsedMilliseconds);
+    const float restBefore = starts ? 0.0f : ReadLocal(behavior, RestLocal, 0.0f);
+    // A damaged file may say anything.
+    const bool isRest = restBefore > 0.0f && restBefore < 1.0f;
+    const float elapsed = context.elapsedMilliseconds + (isRest ? restBefore : 0.0f);
+    const int time = timeBefore + static_cast<int>(elapsed);
     WriteValue(behavior.FetchLocalParam(TimeLocal), time);
+    WriteValue(behavior.FetchLocalParam(RestLocal), elapsed - std::trunc(elapsed));
     if (time >= duration) {
         standIn.End();
         entity->SetVisibility(0);

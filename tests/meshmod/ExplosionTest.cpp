@@ -46,7 +46,7 @@ TEST_F(ExplosionTest, FacesFlyApartUntilTheTimeIsOver)
             EXPECT_LT(JxLengthVec3(edge[1] - edge[0] - JxVec3{0, 2, 0}), 1e-4f); // faces keep their shape
         }
     }
-    EXPECT_EQ(frames, 63);
+    EXPECT_EQ(frames, 60);
     EXPECT_TRUE(explosion->GetOutput(0)->IsActive());
     EXPECT_EQ(entity->GetActiveMesh(), mesh);
     EXPECT_FALSE(entity->IsShown());
@@ -78,7 +78,7 @@ TEST_F(ExplosionTest, GoesOnWhenAFileHasLostThePieces)
     context->NotifyAllBehaviors(QXBehaviorMessage::Load);
     EXPECT_EQ(Run(explosion, 1), 0);
     EXPECT_GT(entity->GetActiveMesh()->GetRadius(), mesh->GetRadius());
-    for (int frame = 17; frame <= 25; ++frame) {
+    for (int frame = 17; frame <= 24; ++frame) {
         EXPECT_FALSE(explosion->GetOutput(0)->IsActive());
         Run(explosion, 1);
     }
