@@ -342,7 +342,7 @@ void GeExportContext::FormJoiner::GiveToEntities(Form& simpler, const Form& full
         entity->AttachMesh(simpler.mesh);
         simpler.isShown = true;
         lines.Printf("%s, ", entity->GetName());
-        if (!scene.SetObjectAttribute(entity, "LOD Object", "TRUE:FALSE:FALSE:FALSE:40:1:100:2:10:5",
+        if (!scene.SetObjectAttribute(entity, "LOD Object", "TRUE:FALSE:FALSE:FALSE:40:1:100:0:10:5",
                                       "LOD Options", "LOD (Level Of Detail)"))
             lines.Printf("(without its options) ");
     }

@@ -71,6 +71,7 @@ TEST_F(GeLevelOfDetail, SimplerMeshesJoinTheFullOneByTheirNames)
         ASSERT_NE(options, nullptr);
         EXPECT_EQ(options->flags, LODOptions::MultipleMeshes);
         EXPECT_FLOAT_EQ(options->screenMag, 0.4f);
+        EXPECT_EQ(options->facesMin, 0.0f) << "or the simplest form might never be shown";
     }
     EXPECT_EQ(other->MeshCount(), 1);
     EXPECT_EQ(wreck->MeshCount(), 2);
