@@ -201,24 +201,23 @@ int RunBend(QXBehaviorContext& context)
     const float radius = ExtentAlong(ReadBox(behavior, *mesh), axis) / half;
     // A mesh without extent has nothing to bend.
     if (std::fabs(half) >= LeastAngle && radius != 0.0f) {
-        const auto bend = [radius](const JxVec3& point) {
-            const float turn = Pi - point.y / radius;
-            const float arm = radius - point.x;
-            return JxVec3{radius + std::cos(turn) * arm, std::sin(turn) * arm, point.z};
-        };
         const bool isPatchMesh = QXObjectDerivesFrom(mesh, QXClassIds::PatchMesh);
         const bool withNormals = ReadInputFlag(behavior, 4, true) && !isPatchMesh;
         const QXVertexArray<JxVec3> normals = withNormals ? mesh->GetNormalArray() : QXVertexArray<JxVec3>();
         frame.ForEachVertex(*mesh, [&](JxVec3& vertex, int index) {
-            const JxVec3 bent = bend(vertex);
+            const float turn = Pi - vertex.y / radius;
+            const float arm = radius - vertex.x;
+            const float sine = std::sin(turn);
+            const float cosine = std::cos(turn);
             if (normals) {
-                // The point that the normal leads to is bent along.
                 JxVec3 normal;
                 JxRotateVector(normal, frame.matrix, normals[index]);
-                const JxVec3 tip = bend({normal.x + vertex.x, normal.y + vertex.y, normal.z});
-                JxRotateVector(normals[index], frame.inverse, {tip.x - bent.x, tip.y - bent.y, normal.z});
+                const float along = normal.y * arm / radius; // the bend stretches what lies outside
+                JxRotateVector(
+                    normals[index], frame.inverse,
+                    {sine * along - cosine * normal.x, -cosine * along - sine * normal.x, normal.z});
             }
-            vertex = bent;
+            vertex = {radius + cosine * arm, sine * arm, vertex.z};
         });
         if (normals)
             mesh->NormalsChanged();

@@ -276,6 +276,22 @@ TEST_F(MeshBehaviorsTest, DeformationsMeasureWhatTheyDeform)
     }
 }
 
+TEST_F(MeshBehaviorsTest, BentThingsAreLitAlikeAtAllSizes)
+{
+    JxVec3 expected;
+    for (const float size : {100.0f, 0.01f}) {
+        QXMesh* mesh = AddMesh("mesh", {{0, size, 0}, {0, -size, 0}, {0, 0, size}});
+        mesh->SetVertexNormal(0, {0.6f, 0.8f, 0});
+        entity->SelectMesh(mesh);
+        Run(Make("Bend", entity));
+        JxVec3 normal;
+        mesh->GetVertexNormal(0, normal);
+        if (size > 1)
+            expected = normal;
+        EXPECT_LT(JxLengthVec3(normal - expected), 0.01f);
+    }
+}
+
 TEST_F(MeshBehaviorsTest, BentPatchesKeepTheirShapeAndGetNewLight)
 {
     RQXPatchMesh* sheet = CreatePatch();
