@@ -88,8 +88,8 @@ int RunSineDeform(QXBehaviorContext& context)
         }
     }
     time += context.elapsedMilliseconds * 0.001f;
-    if (pace * time > Turn)
-        time -= Turn / pace;
+    if (std::abs(pace) * time > Turn)
+        time -= Turn / std::abs(pace);
     WriteValue(behavior.FetchLocalParam(TimeLocal), time);
     mesh->DeformPositionsDone(true, true);
     SignalDone(behavior);

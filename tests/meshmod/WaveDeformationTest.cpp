@@ -1,6 +1,7 @@
 #include "Sources/managers/QXObjectManager.h"
 #include "behavior/parameters/QXParameterTypes.h"
 #include "behavior/scenes/QXScene.h"
+#include "meshmod/BehaviorAccess.h"
 #include "tests/meshmod/MeshBehaviorsTest.h"
 
 #include <cmath>
@@ -44,14 +45,19 @@ TEST_F(WaveDeformationTest, WavesRunWithTime)
     QXScene* scene = level->GetLevelScene();
     context->GetObjectManager()->StoreSceneEntryFlags(mesh, QXSceneEntryFlags::CaptureStateNow);
     scene->InsertObject(mesh, true);
-    QXBehavior* wave = Make("Sine Deform", entity, {"1,0,1", "0.5", "2"});
     elapsedMilliseconds = 500;
-    for (const float phase : {0.0f, 1.0f, 2.0f, 3.0f, 4.0f, 5.0f, 6.0f, 7.0f - 6.2831855f}) {
-        EXPECT_EQ(Run(wave), 0);
-        ExpectAt(mesh, 0, {1 + std::cos(phase + 1) * 0.5f, 1, 0});
+    for (const bool backwards : {false, true}) {
+        SCOPED_TRACE(backwards);
+        QXBehavior* wave = Make("Sine Deform", entity, {"1,0,1", "0.5", backwards ? "-2" : "2"});
+        for (const float phase : {0.0f, 1.0f, 2.0f, 3.0f, 4.0f, 5.0f, 6.0f, 7.0f - 6.2831855f}) {
+            EXPECT_EQ(Run(wave), 0);
+            ExpectAt(mesh, 0, {1 + std::cos((backwards ? -phase : phase) + 1) * 0.5f, 1, 0});
+        }
+        // The time doesn't grow, or it would lose its fractions.
+        EXPECT_LT(ReadValue<float>(wave->FetchLocalParam(0)), 3.2f);
+        wave->InvokeCallback(QXBehaviorMessage::Reset);
+        Run(wave);
+        ExpectAt(mesh, 0, {1 + std::cos(1.0f) * 0.5f, 1, 0});
     }
-    wave->InvokeCallback(QXBehaviorMessage::Reset);
-    Run(wave);
-    ExpectAt(mesh, 0, {1 + std::cos(1.0f) * 0.5f, 1, 0});
 }
 } // namespace
