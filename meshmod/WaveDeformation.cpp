@@ -51,13 +51,15 @@ int RunNoise(QXBehaviorContext& context)
 
     const QXVertexArray<JxVec3> positions = mesh->GetDeformPositions();
     const int count = positions ? mesh->GetDeformVertexCount() : 0;
+    const auto displace = [seed](float along, float a, float b) {
+        return along != 0.0f ? along * GradientNoise(a, b, seed) : 0.0f;
+    };
     for (int i = 0; i < count; ++i) {
         JxVec3& position = positions[i];
         const float x = position.x * scale + 0.5f;
         const float y = position.y * scale + 0.5f;
         const float z = position.z * scale + 0.5f;
-        position += {strength.x * GradientNoise(y, z, seed), strength.y * GradientNoise(x, z, seed),
-                     strength.z * GradientNoise(x, y, seed)};
+        position += {displace(strength.x, y, z), displace(strength.y, x, z), displace(strength.z, x, y)};
     }
     mesh->DeformPositionsDone(true, true);
     SignalDone(behavior);
