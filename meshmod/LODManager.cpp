@@ -13,6 +13,7 @@
 #include "geometry/mesh/QXMesh.h"
 #include "geometry/patch/RQXPatchMesh.h"
 #include "mathlib/math/JxBox.h"
+#include "mathlib/math/JxTransform.h"
 #include "meshmod/BehaviorAccess.h"
 #include "render/rasterizer/QXRenderStates.h"
 
@@ -228,6 +229,20 @@ float LODManager::ComputeProjectionFactor(const QXRenderContext* renderContext)
     return 1.0f / (width * width);
 }
 
+/// The same at all levels. The box of a patch mesh changes with its steps, which would then change in turn.
+static JxVec3 MiddleOf(QXMesh& mesh)
+{
+    if (mesh.ClassId() != QXClassIds::PatchMesh)
+        return mesh.GetBoxCenter();
+    JxBox box;
+    for (int i = 0; i < mesh.GetDeformVertexCount(); ++i) {
+        JxVec3 position;
+        mesh.GetDeformPosition(i, position);
+        box.GrowToPoint(position);
+    }
+    return box.Center();
+}
+
 float LODManager::GetScreenPart(const QXRenderContext& renderContext, RQX3dEntity& entity) const
 {
     const RQXCamera* camera = renderContext.AttachedCamera();
@@ -236,8 +251,10 @@ float LODManager::GetScreenPart(const QXRenderContext& renderContext, RQX3dEntit
         return -1.0f;
     const auto squaredLength = [](const JxVec3& vector) { return JxDotVec3(vector, vector); };
     const JxMat4& world = entity.GetWorldTransform();
+    JxVec3 middle = world.GetRow(3);
     float squaredSize = 0.0f;
     if (mesh) {
+        JxTransformPoint(middle, world, MiddleOf(*mesh));
         const float diameter = 2.0f * mesh->GetRadius();
         for (int axis = 0; axis < 3; ++axis)
             squaredSize =
@@ -247,7 +264,7 @@ float LODManager::GetScreenPart(const QXRenderContext& renderContext, RQX3dEntit
         squaredSize = squaredLength(box.max - box.min);
     }
     const JxMat4& view = camera->GetWorldTransform();
-    const float depth = JxDotVec3(view.GetRow(2), world.GetRow(3) - view.GetRow(3));
+    const float depth = JxDotVec3(view.GetRow(2), middle - view.GetRow(3));
     if (depth == 0.0f)
         return std::numeric_limits<float>::max();
     return squaredSize / (depth * depth) * ComputeProjectionFactor(&renderContext);

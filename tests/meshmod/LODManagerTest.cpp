@@ -234,6 +234,14 @@ protected:
         EXPECT_EQ(view->RenderFrame(0), 0);
         return RasterizerRecorder::Instance().draws;
     }
+    /// Of the faces that are drawn, by the distance of their entity.
+    std::map<float, std::size_t> CountCorners()
+    {
+        std::map<float, std::size_t> corners;
+        for (const RecordedDraw& draw : DrawFrame())
+            corners[draw.world.GetRow(3).z] += draw.indexes.size();
+        return corners;
+    }
     QXMesh* CreateGrid()
     {
         constexpr int Side = 6;
@@ -265,10 +273,13 @@ TEST_F(LODFrameTest, EntitiesThatShareAMeshHaveTheirOwnDetail)
     grid->BuildProgressiveMesh();
     Add(grid, 20, 0);
     Add(grid, 2000, 0);
-    std::map<float, std::size_t> corners;
-    for (const RecordedDraw& draw : DrawFrame())
-        corners[draw.world.GetRow(3).z] += draw.indexes.size();
+    QXMesh* farFromPivot = CreateGrid();
+    farFromPivot->TranslateVertices({0, 0, -3000});
+    farFromPivot->BuildProgressiveMesh();
+    Add(farFromPivot, 3020, 0);
+    std::map<float, std::size_t> corners = CountCorners();
     EXPECT_GT(corners[20], 4 * corners[2000]);
+    EXPECT_EQ(corners[3020], corners[20]);
 }
 
 TEST_F(LODFrameTest, CopiesAreSimplifiedUnlessThereIsAPause)
