@@ -263,6 +263,8 @@ float LODManager::GetScreenPart(const QXRenderContext& renderContext, RQX3dEntit
         const JxBox& box = entity.GetBox(false);
         squaredSize = squaredLength(box.max - box.min);
     }
+    if (camera->GetProjectionKind() != RQXCamera::Perspective)
+        return squaredSize * camera->GetOrthoZoom() * camera->GetOrthoZoom() / 4.0f;
     const JxMat4& view = camera->GetWorldTransform();
     const float depth = JxDotVec3(view.GetRow(2), middle - view.GetRow(3));
     if (depth == 0.0f)

@@ -282,6 +282,24 @@ TEST_F(LODFrameTest, EntitiesThatShareAMeshHaveTheirOwnDetail)
     EXPECT_EQ(corners[3020], corners[20]);
 }
 
+TEST_F(LODFrameTest, DistanceDoesNotCountInAParallelView)
+{
+    RQXCamera& camera = *view->AttachedCamera();
+    camera.SetProjectionKind(RQXCamera::Orthographic);
+    QXMesh* grid = CreateGrid();
+    grid->BuildProgressiveMesh();
+    Add(grid, 20, 0);
+    Add(grid, 2000, 0);
+    std::size_t cornersBefore = 0;
+    for (const float zoom : {0.03f, 0.1f}) {
+        camera.SetOrthoZoom(zoom);
+        std::map<float, std::size_t> corners = CountCorners();
+        EXPECT_EQ(corners[20], corners[2000]);
+        EXPECT_GT(corners[20], cornersBefore);
+        cornersBefore = corners[20];
+    }
+}
+
 TEST_F(LODFrameTest, CopiesAreSimplifiedUnlessThereIsAPause)
 {
     RQX3dEntity* tree = Add(AddMesh(512), 2000, LODOptions::MultipleMeshes);
