@@ -292,8 +292,9 @@ float LODManager::GetAlpha(float screenPart, const LODOptions& options) const
 {
     if (screenPart < 0.0f || (options.flags & LODOptions::Alpha) == 0)
         return 1.0f;
-    return globalFactor * ShareBetween(screenPart, options.screenAlphaMin * options.screenAlphaMin,
-                                       options.screenAlphaMag * options.screenAlphaMag);
+    return ShareBetween(screenPart * globalFactor * globalFactor,
+                        options.screenAlphaMin * options.screenAlphaMin,
+                        options.screenAlphaMag * options.screenAlphaMag);
 }
 
 void LODManager::ChooseDetail(RQX3dEntity* entity, float level, float alpha, const LODOptions& options)

@@ -43,7 +43,7 @@ public:
     /// 1 / (2 tan(half the view's angle))²; 1 without a camera.
     static float ComputeProjectionFactor(const QXRenderContext* renderContext);
 
-    float globalFactor = 1.0f; ///< multiplies all levels of detail
+    float globalFactor = 1.0f; ///< multiplies all levels of detail, and the sizes by which things fade
     bool buildNormals = false; ///< for progressive meshes, whenever their detail changes
 
 private:

@@ -156,12 +156,18 @@ TEST_F(LODManagerTest, SmallEntitiesFadeForTheirOwnDrawingOnly)
     const struct
     {
         float distance;
+        float globalFactor;
         bool hasMesh;
         float materialAlpha;
         std::uint32_t vertexAlpha;
-    } cases[] = {{20, true, 0.8f, 255}, {50.6f, true, 0.4f, 127}, {100, false, 0.8f, 255}};
+    } cases[] = {{10, 0.5f, true, 0.8f, 255},
+                 {25.3f, 0.5f, true, 0.4f, 127},
+                 {20, 1, true, 0.8f, 255},
+                 {50.6f, 1, true, 0.4f, 127},
+                 {100, 1, false, 0.8f, 255}};
     for (const auto& one : cases) {
         SCOPED_TRACE(one.distance);
+        lodManager->globalFactor = one.globalFactor;
         view.camera->SetLocation({0, 0, -one.distance});
         lodManager->PreRender(&view);
         EXPECT_TRUE(entity->GetDrawCallbacks()->ForcesDrawingAlone());
