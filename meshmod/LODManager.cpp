@@ -331,7 +331,8 @@ void LODManager::ChooseLevel(QXMesh& mesh, float level, const LODOptions& option
         mesh.SetRenderedVertexCount(ShareOf(mesh.GetVertexCount(), level));
         if (buildNormals)
             mesh.SetMeshFlags(mesh.GetMeshFlags() | QXMeshFlags::NeedsLevelNormals);
-    } else if ((options.flags & LODOptions::PatchMesh) != 0 && mesh.ClassId() == QXClassIds::PatchMesh) {
+    } else if ((options.flags & LODOptions::PatchMesh) != 0 && mesh.ClassId() == QXClassIds::PatchMesh &&
+               mesh.GetLitMode() == QXLitMode::Lit) { // new vertices would lose light computed in advance
         static_cast<RQXPatchMesh&>(mesh).SetIterationCount(PatchStepsOf(level));
     }
 }

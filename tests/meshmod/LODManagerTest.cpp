@@ -94,6 +94,9 @@ TEST_F(LODManagerTest, PatchMeshesAreTessellatedByTheLevel)
         lodManager->ChooseDetail(entity, one.level, 1, options);
         EXPECT_EQ(patchMesh->GetIterationCount(), one.steps);
     }
+    patchMesh->SetLitMode(QXLitMode::Prelit);
+    lodManager->ChooseDetail(entity, 1, 1, options);
+    EXPECT_EQ(patchMesh->GetIterationCount(), 0) << "new vertices have no light";
 }
 
 namespace {
