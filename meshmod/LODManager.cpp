@@ -254,7 +254,11 @@ float LODManager::GetScreenPart(const QXRenderContext& renderContext, RQX3dEntit
     JxVec3 middle = world.GetRow(3);
     float squaredSize = 0.0f;
     if (mesh) {
-        JxTransformPoint(middle, world, MiddleOf(*mesh));
+        // What a skin moves stands where it was drawn last, maybe for another entity.
+        if (entity.GetSkinData())
+            middle = entity.GetBox(false).Center();
+        else
+            JxTransformPoint(middle, world, MiddleOf(*mesh));
         const float diameter = 2.0f * mesh->GetRadius();
         for (int axis = 0; axis < 3; ++axis)
             squaredSize =

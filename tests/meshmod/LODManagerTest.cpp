@@ -309,6 +309,23 @@ TEST_F(LODFrameTest, DistanceDoesNotCountInAParallelView)
     }
 }
 
+TEST_F(LODFrameTest, FiguresThatComeBackGetTheirDetailBack)
+{
+    QXMesh* grid = CreateGrid();
+    grid->BuildProgressiveMesh();
+    RQX3dEntity* figure = Add(grid, 0, LODOptions::Alpha);
+    RQX3dEntity* bone = CreateEntity();
+    HangOnBone(*figure, bone);
+    std::size_t cornersNearby = 0;
+    for (const float distance : {20.0f, 3000.0f, 20.0f}) {
+        bone->SetLocation({0, 0, distance});
+        const std::size_t corners = CountCorners()[0];
+        if (cornersNearby == 0)
+            cornersNearby = corners;
+        EXPECT_EQ(corners == cornersNearby, distance == 20) << corners;
+    }
+}
+
 TEST_F(LODFrameTest, CopiesAreSimplifiedUnlessThereIsAPause)
 {
     RQX3dEntity* tree = Add(AddMesh(512), 2000, LODOptions::MultipleMeshes);
