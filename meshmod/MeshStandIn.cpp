@@ -160,10 +160,14 @@ QXMesh* MeshStandIn::FindOriginal(const RQX3dEntity& entity) const
 
 QXMesh* MeshStandIn::FindOwnMesh(const RQX3dEntity& entity) const
 {
+    const auto isCopy = [](const QXMesh* mesh) { return mesh->HasObjectFlags(QXObjectFlags::WorkingObject); };
     QXMesh* original = FindOriginal(entity);
-    for (int i = 0; original != nullptr && original->HasObjectFlags(QXObjectFlags::WorkingObject); ++i)
-        original = entity.MeshAt(i);
-    return original;
+    if (original == nullptr || !isCopy(original))
+        return original;
+    for (int i = 0; i < entity.MeshCount(); ++i)
+        if (!isCopy(entity.MeshAt(i)))
+            return entity.MeshAt(i);
+    return original; // the other behaviour may know the own mesh, which isn't listed
 }
 
 void MeshStandIn::ShowOriginals()

@@ -38,7 +38,7 @@ private:
     void ShowOriginals();
     /// What the entity showed before, which may be the copy of another behaviour.
     QXMesh* FindOriginal(const RQX3dEntity& entity) const;
-    /// The same, but nobody's copy.
+    /// The same, but nobody's copy if the entity lists another mesh.
     QXMesh* FindOwnMesh(const RQX3dEntity& entity) const;
     JxArray<RQX3dEntity*> ListShowing() const;
 

@@ -127,6 +127,17 @@ TEST_F(ExplosionTest, FilesGetTheOwnMeshOfAMorphThatExplodes)
     }
 }
 
+TEST_F(ExplosionTest, FilesGetAnOwnMeshThatIsNotListed)
+{
+    entity->DetachMesh(mesh);
+    entity->SelectMesh(mesh, false);
+    QXBehavior* explosion = Make("Explode", entity);
+    Run(Make("Mesh Morpher", entity, {"mesh", "mesh"}));
+    Run(explosion);
+    context->NotifyAllBehaviors(QXBehaviorMessage::PreSave);
+    EXPECT_EQ(entity->GetActiveMesh(), mesh);
+}
+
 TEST_F(ExplosionTest, BlocksThatEndTogetherLeaveTheOwnMesh)
 {
     for (const auto& [newestFirst, deferred] :
