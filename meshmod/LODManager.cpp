@@ -229,20 +229,6 @@ float LODManager::ComputeProjectionFactor(const QXRenderContext* renderContext)
     return 1.0f / (width * width);
 }
 
-/// The same at all levels. The box of a patch mesh changes with its steps, which would then change in turn.
-static JxVec3 MiddleOf(QXMesh& mesh)
-{
-    if (mesh.ClassId() != QXClassIds::PatchMesh)
-        return mesh.GetBoxCenter();
-    JxBox box;
-    for (int i = 0; i < mesh.GetDeformVertexCount(); ++i) {
-        JxVec3 position;
-        mesh.GetDeformPosition(i, position);
-        box.GrowToPoint(position);
-    }
-    return box.Center();
-}
-
 float LODManager::GetScreenPart(const QXRenderContext& renderContext, RQX3dEntity& entity) const
 {
     const RQXCamera* camera = renderContext.AttachedCamera();
@@ -258,7 +244,7 @@ float LODManager::GetScreenPart(const QXRenderContext& renderContext, RQX3dEntit
         if (entity.GetSkinData())
             middle = entity.GetBox(false).Center();
         else
-            JxTransformPoint(middle, world, MiddleOf(*mesh));
+            JxTransformPoint(middle, world, mesh->GetBoxCenter());
         const float diameter = 2.0f * mesh->GetRadius();
         for (int axis = 0; axis < 3; ++axis)
             squaredSize =
