@@ -123,7 +123,8 @@ public:
     bool LoadSlot(const char* fileName, int slot);
     /// Takes the file in place of all pictures, and leaves it to the drawing to load it.
     void TakeFile(const char* fileName, int slotCount);
-    /// Answers what the reader answers, 0 without reader or pixels. The save format brings its own extension.
+    /// Answers what the reader answers, 0 without reader or pixels. The save format brings its own extension,
+    /// unless the name has one of that format.
     int SaveSlotToFile(const char* fileName, int slot, bool useSaveFormat);
     /// A movie that can't be opened leaves pictures alone. Where there are none, it is kept by its name.
     bool OpenMovie(const char* fileName);

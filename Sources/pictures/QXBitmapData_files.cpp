@@ -267,10 +267,14 @@ int QXBitmapData::SaveSlotToFile(const char* fileName, int slot, bool useSaveFor
     QXReaderPtr<QXBitmapReader> reader;
     QXBitmapSettings settings;
     if (useSaveFormat && saveFormat != nullptr) {
-        reader.reset(QXGetPluginManager()->FindBitmapReader(saveFormat->extension.text, &saveFormat->reader));
+        const QXPluginManager& plugins = *QXGetPluginManager();
+        const char* const wanted = saveFormat->extension.text;
+        reader.reset(plugins.FindBitmapReader(wanted, &saveFormat->reader));
         if (reader != nullptr) {
             settings = *saveFormat;
-            extension = saveFormat->extension;
+            if (plugins.FindReaderRecord(extension.text, QXBitmapReaders) !=
+                plugins.FindReaderRecord(wanted, QXBitmapReaders))
+                extension = saveFormat->extension;
         }
     }
     if (reader == nullptr) {

@@ -19,6 +19,14 @@ bool IsReaderCategory(int category)
     return category == QXBitmapReaders || category == QXSoundReaders || category == QXModelReaders ||
            category == QXMovieReaders;
 }
+
+/// The extension by which a reader calls files that have two.
+const char* UsualExtension(const char* extension)
+{
+    if (JxStringRef(extension).CompareIgnoringCase("jpeg") == 0)
+        return "jpg";
+    return JxStringRef(extension).CompareIgnoringCase("tiff") == 0 ? "tif" : extension;
+}
 } // namespace
 
 struct QXPluginManager::QXPluginCategory
@@ -196,6 +204,8 @@ QXPluginRecord* QXPluginManager::FindReaderRecord(const char* extension, int cat
         });
     };
     QXPluginRecord* record = handles(extension);
+    if (record == nullptr)
+        record = handles(UsualExtension(extension));
     return record != nullptr || category < 0 ? record : handles(AnyExtension);
 }
 

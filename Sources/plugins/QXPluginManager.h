@@ -69,6 +69,7 @@ public:
     /// A negative category searches all.
     QXPluginRecord* FindPlugin(const QXGuid& guid, int category) const;
     QXPluginRecord* MarkPluginUsed(const QXGuid& guid, int category);
+    /// Finds readers of "jpg" and "tif" by "jpeg" and "tiff", too.
     QXPluginRecord* FindReaderRecord(const char* extension, int category) const;
 
     /// New readers belong to the caller, who ends them with Dispose.

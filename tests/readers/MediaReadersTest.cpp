@@ -1,13 +1,16 @@
 #include "readers/MediaReaders.h"
 
 #include "Sources/managers/QXParameterManager.h"
+#include "Sources/pictures/QXBitmapData.h"
 #include "Sources/pictures/QXMovieReader.h"
+#include "Sources/pictures/QXPicture.h"
 #include "Sources/plugins/QXPluginManager.h"
 #include "readers/avi/AVIReader.h"
 #include "readers/dds/DDSReader.h"
 #include "readers/image/ImageReaderPlugin.h"
 #include "tests/readers/Pictures.h"
 #include "tests/support/EngineTest.h"
+#include "tests/support/TempFolder.h"
 
 #include <cstring>
 
@@ -42,9 +45,9 @@ TEST_F(MediaReaders, AreFoundByExtensionWithTheirOptions)
         {"tga", {0xbca97223, 0x48578bca}, 15, 148, {32, 0}, 2, "Boolean:Run Length Encoding"},
         {"pcx", {0x585c7216, 0x33302657}, 5, 148, {24, 0}, 2, "Boolean:Run Length Encoding"},
         {"png", {0x02d45c7b, 0x4aac16ec}, 15, 160, {3, 8, 24, 2, 0}, 4, "Flags:Options:Grayscale=1,"},
-        {"jpg", {0x4ae51ac4, 0x04587d76}, 15, 152, {0x3f400000, 0, 5}, 3, "Flags:Options:Optimize=1,"},
+        {"jpeg", {0x4ae51ac4, 0x04587d76}, 15, 152, {0x3f400000, 0, 5}, 3, "Flags:Options:Optimize=1,"},
         {"dds", {0x338a39dd, 0x5d0d31b5}, 15, 144, {21}, 1, "Enum:Pixel Format:D3DFMT_R8G8B8=20,"},
-        {"tif", {0x1c9165c2, 0x177a7391}, 15, 144, {32773}, 1, "Enum:Compression Method:None=1,"},
+        {"TIFF", {0x1c9165c2, 0x177a7391}, 15, 144, {32773}, 1, "Enum:Compression Method:None=1,"},
     };
     QXPluginManager& plugins = *QXGetPluginManager();
     int index = 0;
@@ -82,4 +85,20 @@ TEST_F(MediaReaders, AreFoundByExtensionWithTheirOptions)
     // The context made an editable type of the options.
     const char* const typeName = "Portable Network Graphics Options Parameter";
     EXPECT_NE(context->GetParameterManager()->GetTypeGuidByName(typeName), QXGuid{});
+}
+
+TEST_F(MediaReaders, SavePicturesInTheirOwnFormatUnderTheNameThatIsGiven)
+{
+    const TempFolder folder;
+    for (const char* extension : {"jpeg", "tif", "TIFF"}) {
+        SCOPED_TRACE(extension);
+        const std::string file = folder.File(std::string("wall.") + extension);
+        QXBitmapData bitmap(context);
+        bitmap.SetSlotImage(0, QXPicture(2, 2, JxPixelFormats::Argb8888));
+        bitmap.SaveSlotToFile(file.c_str(), 0, false);
+        ASSERT_TRUE(bitmap.LoadSlot(file.c_str(), 0));
+        const std::string copy = folder.File(std::string("copy.") + extension);
+        bitmap.SaveSlotToFile(copy.c_str(), 0, true);
+        EXPECT_TRUE(bitmap.LoadSlot(copy.c_str(), 0));
+    }
 }
