@@ -15,7 +15,7 @@ constexpr int RunLengthDepth = 9; // stands for 8 bits with run-length encoding
 constexpr int FileHeaderSize = 14;
 constexpr int OldInfoSize = 12; // of files from OS/2
 constexpr int InfoSize = 40;
-constexpr int LongInfoSize = 64;
+constexpr int LongestInfoSize = 124; // newer ones begin like the plain one
 
 enum Compression : std::uint32_t
 {
@@ -65,7 +65,7 @@ bool ReadHeader(const FileBytes& file, Header& header)
         return false;
     header.pixelOffset = file.Read<std::uint32_t>(10);
     const std::uint32_t infoSize = file.Read<std::uint32_t>(14);
-    const bool isKnown = infoSize == OldInfoSize || infoSize == InfoSize || infoSize == LongInfoSize;
+    const bool isKnown = infoSize == OldInfoSize || (infoSize >= InfoSize && infoSize <= LongestInfoSize);
     if (!isKnown || header.pixelOffset > file.Size() || file.Size() < FileHeaderSize + infoSize)
         return false;
 
