@@ -8,6 +8,7 @@
 #include "Sources/objects/QXObjectArrays.h"
 #include "behavior/parameters/QXParameterTypes.h"
 #include "behavior/parameters/QXParameterValues.h"
+#include "behavior/parameters/QXStructParameterView.h"
 
 #include <algorithm>
 #include <cstring>
@@ -258,6 +259,12 @@ QXResult QXParameter::RemapReferences(QXDependencyContext& walk)
     } else if (QXObjectId id = 0; GetTypeClassId() != 0 && ReadWord(id, false)) {
         walk.RemapId(id);
         std::memcpy(ReadValueAddress(false), &id, sizeof(id));
+    }
+    // The members of a structure were made with this parameter, so the walk doesn't reach them.
+    const QXStructParameterView members(this, false);
+    for (int i = 0; i < members.GetMemberCount(); ++i) {
+        if (QXParameter* member = members.GetMember(i))
+            member->RemapReferences(walk);
     }
     return QXResults::Ok;
 }

@@ -213,10 +213,14 @@ TEST_F(QXParameterTest, ReferencesFollowDeletionsAndCopies)
     QXParameter* collection = Make(Types::Collection);
     QXGetCollection(collection)->PushBack(lamp->GetId());
     QXGetCollection(collection)->PushBack(bulb->GetId());
+    JxArray<QXGuid> members;
+    members.PushBack(beObject);
+    manager->RegisterStructType({1, 1}, "Switch", "What", members);
+    QXParameter* structure = Make({1, 1}, "Lamp");
 
     QXDependencyContext walk(context, QXDependencyMode::Copy);
-    const QXObjectId ids[] = {lamp->GetId(), reference->GetId(), collection->GetId()};
-    walk.AddObjects(ids, 3);
+    const QXObjectId ids[] = {lamp->GetId(), reference->GetId(), collection->GetId(), structure->GetId()};
+    walk.AddObjects(ids, 4);
     walk.Copy(nullptr);
     QXObject* lampCopy = walk.GetCopy(lamp);
     ASSERT_NE(lampCopy, lamp);
@@ -224,6 +228,9 @@ TEST_F(QXParameterTest, ReferencesFollowDeletionsAndCopies)
     const QXObjectIdArray* copied = QXGetCollection(static_cast<QXParameter*>(walk.GetCopy(collection)));
     EXPECT_EQ(copied->GetId(0), lampCopy->GetId());
     EXPECT_EQ(copied->GetId(1), bulb->GetId());
+    const QXStructParameterView view(static_cast<QXParameter*>(walk.GetCopy(structure)));
+    EXPECT_EQ(view.GetMember(0)->ReadObjectValue(), lampCopy);
+    EXPECT_EQ(QXStructParameterView(structure).GetMember(0)->ReadObjectValue(), lamp);
 
     context->DestroyObject(lamp);
     QXObjectId id = 1;
