@@ -380,7 +380,9 @@ int QXFlagsText(QXParameter* parameter, char* buffer, bool parse)
         parameter, buffer, parse,
         [entries](std::int32_t value, JxString& text) {
             for (int i = 0; i < entries->names.Count(); ++i) {
-                if ((entries->values[i] & value) == 0)
+                // A name may stand for several flags.
+                const std::int32_t bits = entries->values[i];
+                if (bits == 0 || (bits & value) != bits)
                     continue;
                 if (!text.IsEmpty())
                     text.AppendChar(',');

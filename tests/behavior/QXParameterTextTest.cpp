@@ -62,7 +62,7 @@ TEST_F(QXParameterTextTest, FloatsAreParsedAndShown)
 TEST_F(QXParameterTextTest, NumbersAndNamesAreParsedAndShown)
 {
     const QXGuid sides{1, 1};
-    manager->RegisterFlagsType(sides, "Sides", "A=1,B=2,C=4");
+    manager->RegisterFlagsType(sides, "Sides", "A=1,B=2,C=4,All=7,None=0");
     const int message = context->GetMessageManager()->RegisterMessageType("Bump");
     auto* object = Create<QXObject>(QXClassIds::BeObject, "Lamp");
     const QXGuid objects = manager->GetClassTypeGuid(QXClassIds::BeObject);
@@ -85,6 +85,7 @@ TEST_F(QXParameterTextTest, NumbersAndNamesAreParsedAndShown)
         {sides, "a,c", 5, "A,C"},
         {sides, "A,,C", 1, "A"},
         {sides, "D", 0, ""},
+        {sides, "all", 7, "A,B,C,All"},
         {Types::Message, "Bump", message, "Bump"},
         {Types::Attribute, "Nobody's", -1, ""},
         {objects, "Lamp", lamp, "Lamp"},
