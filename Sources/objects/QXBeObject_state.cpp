@@ -6,6 +6,7 @@
 #include "Sources/files/QXFile.h"
 #include "Sources/managers/QXAttributeManager.h"
 #include "Sources/managers/QXObjectManager.h"
+#include "Sources/objects/QXClassRegistry.h"
 #include "Sources/objects/QXObjectState.h"
 #include "behavior/QXBehavior.h"
 #include "behavior/parameters/QXParameter.h"
@@ -72,7 +73,10 @@ std::unique_ptr<QXChunk> QXBeObject::SaveState(QXSceneFile* file, std::uint32_t 
         for (const QXBehavior* script : *scripts)
             chunk->PutRunObject(script);
     }
-    if (file != nullptr && priority != 0) {
+    // 0 goes without saying only where objects begin with it.
+    const bool hasPriority =
+        priority != 0 || QXIsSceneOrLevel(this) || QXObjectDerivesFrom(this, QXClassIds::Place);
+    if (file != nullptr && hasPriority) {
         chunk->BeginSection(PrioritySection);
         chunk->PutDword(PriorityFollows);
         chunk->PutInt(priority);

@@ -114,6 +114,7 @@ TEST_F(Place, ComesBackFromASceneFileWithWhatIsInside)
     auto* const camera = Create<RQXCamera>(QXClassIds::Camera, "Eye");
     hall->SetReferenceCamera(camera);
     hall->SetVisibility(2);
+    hall->SetPriority(0);
 
     const TempFolder folder;
     ASSERT_EQ(SaveObjects(folder.File("scene.zko"), {hall, yard, door}), 0);
@@ -130,6 +131,7 @@ TEST_F(Place, ComesBackFromASceneFileWithWhatIsInside)
     EXPECT_EQ(loaded->GetWorldTransform().GetRow(3), (JxVec3{5, 0, 0}));
     EXPECT_EQ(loaded->ChildAt(0)->GetWorldTransform().GetRow(3), (JxVec3{7, 0, 0}));
     EXPECT_FALSE(loaded->ChildAt(0)->IsShown());
+    EXPECT_EQ(loaded->GetPriority(), 0);
     EXPECT_EQ(loaded->GetReferenceCamera(), find("Eye", QXClassIds::Camera));
     RQX3dEntity* portal = nullptr;
     EXPECT_EQ(loaded->PortalLinkAt(0, portal), find("Yard", QXClassIds::Place));
