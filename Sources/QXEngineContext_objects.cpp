@@ -196,7 +196,9 @@ QXResult QXEngineContext::DestroyObjects(const QXObjectId* ids, int count, std::
 {
     if (count <= 0 || clearing)
         return QXResults::Ok;
-    if (deferredDeletion) {
+    // Also at the end of a frame, what callbacks ask for joins the deletion.
+    const bool joins = deletionWalk != nullptr && deletionWalk->CountReached() > 0;
+    if (deferredDeletion && !joins) {
         QueueDeletion(ids, count, dependencies, options);
         return QXResults::Ok;
     }
@@ -221,8 +223,6 @@ QXResult QXEngineContext::PrepareDeletion(const QXObjectId* ids, int count, std:
     walk->PushOptions(dependencies);
     // What merely hangs on a run-time object stays when it lasts, but not what a callback asks for.
     const QXScopedValue<int> ownDepth(walk->depth, 0);
-    // Also at the end of a frame, what callbacks ask for joins the deletion.
-    const QXScopedValue<bool> atOnce(deferredDeletion, false);
     try {
         for (int i = 0; i < count && !walk->IsOutdated(); ++i) {
             QXObject* object = GetObject(ids[i]);

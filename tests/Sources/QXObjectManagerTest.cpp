@@ -187,6 +187,23 @@ TEST_F(QXObjectManagerTest, DeferredDeletionsRunAtTheEndOfTheFrameAndEndWithACle
     }
     context->GetObjectManager()->EndFrame();
     EXPECT_NE(context->GetObject(old), nullptr);
+
+    // A block may switch them as it ends.
+    for (const bool isOn : {true, false}) {
+        auto* block = Create<QXBehavior>(QXClassIds::Behavior);
+        block->GetFunction()->callbackMask = ~0u;
+        block->GetFunction()->callbackArgument = isOn ? block : nullptr;
+        block->GetFunction()->callback = [](QXBehaviorContext& call) {
+            call.context->SetDeferredDeletion(call.callbackArgument != nullptr);
+            return 0;
+        };
+        context->SetDeferredDeletion(!isOn);
+        context->DestroyObject(block);
+        context->GetObjectManager()->EndFrame();
+        const QXObjectId next = Create(QXClassIds::Object)->GetId();
+        context->DestroyObjectById(next);
+        EXPECT_EQ(context->GetObject(next) != nullptr, isOn);
+    }
 }
 
 TEST_F(QXObjectManagerTest, WhatACallbackMakesDuringAClearAllIsListedOnce)
