@@ -301,14 +301,14 @@ void QXWaveSound::SetDistances(float minimum, float maximum, int word)
         player->Transfer3dValues(source, QXSoundValueMask::Distances, sent, true);
 }
 
-/// The values that the source has; those of a new one while nothing is loaded.
+/// The values that the source has; while nothing is loaded, those of a new one with the volume that was set.
 void QXWaveSound::ReadValues(QXSoundMixing& mixingOut, QXSound3dValues& values3dOut) const
 {
     constexpr int KindWith3dValues = 2;
 
     QXSoundManager* player = GetManagerOfSource();
     if (player == nullptr) {
-        mixingOut = {{1.0f, 1.0f, 1.0f, 1.0f, 0.0f}};
+        mixingOut = {{mixing0, 1.0f, 1.0f, 1.0f, 0.0f}};
         values3dOut = {};
         values3dOut.minimumDistance = 1.0f;
         values3dOut.maximumDistance = 2.0f;

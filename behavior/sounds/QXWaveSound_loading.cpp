@@ -62,6 +62,8 @@ QXResult QXWaveSound::LoadSoundFile(bool report)
         player->GetWaveFormat(source, format);
         if (loadsAgain)
             WriteValues();
+        else if (mixing0 != 1.0f)
+            SetMixingValue(0, mixing0);
         return QXResults::Ok;
     }
     const QXResult result = LoadThroughReader();

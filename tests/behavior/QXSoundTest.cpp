@@ -274,6 +274,28 @@ TEST_F(QXSoundTest, FilesOpenedByTheManagerNeedNoReader)
     EXPECT_TRUE(console.empty());
 }
 
+TEST_F(QXSoundTest, PlaysAtTheVolumeThatWasSetWhileNothingWasLoaded)
+{
+    reader.data = SomeData(50);
+    reader.announcedSize = 50;
+    for (const bool opensFiles : {false, true}) {
+        SCOPED_TRACE(opensFiles);
+        manager->opensFiles = opensFiles;
+        QXWaveSound* sound = Make();
+        sound->SetMixingValue(0, 0.25f);
+        ASSERT_EQ(sound->LoadSoundFile(false), 0);
+        EXPECT_EQ(sound->GetMixingValue(0), 0.25f);
+
+        sound->SetFileName("sound.unknown");
+        manager->opensFiles = false;
+        EXPECT_EQ(sound->LoadSoundFile(false), -1);
+        manager->opensFiles = opensFiles;
+        sound->SetFileName("sound.fakesound");
+        ASSERT_EQ(sound->LoadSoundFile(false), 0);
+        EXPECT_EQ(sound->GetMixingValue(0), 0.25f);
+    }
+}
+
 TEST_F(QXSoundTest, LoadsWholeSoundsWhateverSizeIsAnnounced)
 {
     std::mt19937 random(3);
