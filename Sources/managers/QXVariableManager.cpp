@@ -17,6 +17,7 @@ namespace {
 constexpr QXGuid VariableManagerGuid = {0x98CC3CC9, 0};
 constexpr std::uint32_t DataSection = 0x98CC3CC9;
 constexpr int IndentationStep = 4;
+constexpr const char* NoCategory = "No Category"; // section of the names without one
 
 // Parameter types through which variables are edited.
 constexpr QXGuid FloatType = {0x47884C3F, 0x432C2C20};
@@ -39,7 +40,7 @@ void SplitName(const JxString& name, JxString& section, JxString& key)
 {
     const int slash = name.FindLastCharBefore('/');
     if (slash < 0) {
-        section = "No Category";
+        section = NoCategory;
         key = name;
         return;
     }
@@ -305,10 +306,10 @@ QXResult QXVariableManager::ApplyIniFile(bool write, const JxArray<JxString>* na
 {
     if (settingsFile.IsEmpty())
         return QXResults::Ok;
-    if (write)
-        SaveToIni(settingsFile.CStr(), names, false);
-    else
+    if (!write)
         LoadFromIni(settingsFile.CStr(), names);
+    else if (SaveToIni(settingsFile.CStr(), names, true) == 0) // no file that can be read
+        SaveToIni(settingsFile.CStr(), names, false);
     return QXResults::Ok;
 }
 
@@ -324,8 +325,11 @@ int QXVariableManager::LoadFromIni(const char* file, const JxArray<JxString>* na
     for (int i = 0; i < tree.Root().CountChildren(); ++i) {
         const JxSettingsSection* section = tree.Root().ChildAt(i);
         for (int k = 0; k < section->CountEntries(); ++k) {
-            JxString name = section->Name();
-            name.AppendChar('/');
+            JxString name;
+            if (JxStringRef(section->Name()) != NoCategory) {
+                name = section->Name();
+                name.AppendChar('/');
+            }
             name.AppendText(section->EntryAt(k)->Key());
             if (names == nullptr || names->Contains(name))
                 SetValueFromText(name.CStr(), section->EntryAt(k)->Value());

@@ -240,6 +240,23 @@ TEST_F(QXVariables, ComeFromTheSettingsFileAtTheStartAndAfterEachClear)
     EXPECT_EQ(variables.LoadFromIni(folder.File("missing.ini").c_str(), nullptr), 0);
     EXPECT_EQ(variables.LoadFromIni(folder.Write("damaged.ini", "<a>\n</b>\n").c_str(), nullptr), 0);
     EXPECT_EQ(other->GetStartingFlags(), 4);
+
+    // So are those that the program stores, also where there is no file yet.
+    std::int32_t volume = 0;
+    variables.RegisterIntVariable("Volume", &volume, 100, 0, "");
+    names.Clear();
+    names.PushBack("Volume");
+    for (const std::string& name : {file, folder.File("new.ini")}) {
+        SCOPED_TRACE(name);
+        variables.SetIniFileName(name.c_str());
+        variables.SetIntValue("Volume", 50);
+        variables.ApplyIniFile(true, &names);
+        variables.SetIntValue("Volume", 70);
+        variables.ApplyIniFile(false, &names);
+        EXPECT_EQ(volume, 50);
+    }
+    EXPECT_NE(TempFolder::Read(file).find("MaxIteration"), std::string::npos);
+    variables.UnregisterVariable("Volume");
     QXDeleteContext(other);
 }
 
