@@ -9,6 +9,7 @@
 #include "mathlib/JxTimer.h"
 #include "mathlib/math/JxTransform.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -22,7 +23,6 @@ constexpr int JointSize = 116;
 
 constexpr int ProfileCounter = 7;
 
-constexpr float NearLimit = 0.05f; // radians
 constexpr float CloseEnough = 0.05f;
 constexpr int MaxPasses = 30;
 constexpr float FirstDivisor = 10.0f;
@@ -65,9 +65,9 @@ bool RQXKinematicChain::QXChainJoint::HasLimit(int axis) const
     return (limits.flags & flags[axis]) != 0;
 }
 
-bool RQXKinematicChain::QXChainJoint::IsWithinLimits(int axis, float angle) const
+float RQXKinematicChain::QXChainJoint::ExcessOf(int axis, float angle) const
 {
-    return !HasLimit(axis) || (angle >= limits.minimum[axis] && angle <= limits.maximum[axis]);
+    return HasLimit(axis) ? std::max(limits.minimum[axis] - angle, angle - limits.maximum[axis]) : 0.0f;
 }
 
 RQXKinematicChain::RQXKinematicChain(QXEngineContext* context, const char* name)
@@ -255,14 +255,7 @@ void RQXKinematicChain::CollectJoints(RQX3dEntity& end, int count)
         joint.body = body;
         if (const auto* const part = QXCastObject<RQXBodyPart>(body, QXClassIds::BodyPart))
             part->GetJointLimits(joint.limits);
-        const JxVec3 angles = AnglesOf(body->GetLocalTransform());
-        for (int axis = 0; axis < 3; ++axis)
-            if (joint.IsFree(axis) && joint.HasLimit(axis)) {
-                const float angle = WrapAngle(angles[axis]);
-                joint.isNearLimit |= angle - NearLimit <= joint.limits.minimum[axis] ||
-                                     angle + NearLimit >= joint.limits.maximum[axis];
-            }
-        joint.isStiff = joint.isNearLimit || !(joint.IsFree(0) || joint.IsFree(1) || joint.IsFree(2));
+        joint.isStiff = !(joint.IsFree(0) || joint.IsFree(1) || joint.IsFree(2));
     }
 }
 
@@ -271,9 +264,6 @@ int RQXKinematicChain::FindMovingJoint(int first, int step) const
     const int count = joints.Count() - 1; // the end body only follows
     for (int i = first; i >= 0 && i < count; i += step)
         if (!joints[i].isStiff)
-            return i;
-    for (int i = first; i >= 0 && i < count; i += step)
-        if (joints[i].isNearLimit)
             return i;
     return -1;
 }
@@ -321,11 +311,12 @@ QXResult RQXKinematicChain::SolveStep(const JxVec3& movement)
             result = QXResults::InvalidKinematicChain;
             break;
         }
-        if (Turn(angles) || attempt > joints.Count())
+        bool* const lock = Turn(angles);
+        if (lock == nullptr || attempt > joints.Count())
             break;
         for (const QXChainJoint& joint : joints)
             joint.body->SetLocalTransform(joint.savedMatrix);
-        LockWorstAngle();
+        *lock = true;
     }
     if (GetContext() != nullptr)
         GetContext()->AddProfileTime(ProfileCounter, timer.ElapsedMilliseconds());
@@ -404,42 +395,24 @@ JxArray<JxVec3> RQXKinematicChain::ComputeAngles(const JxVec3& movement) const
     return angles;
 }
 
-bool RQXKinematicChain::Turn(const JxArray<JxVec3>& angles)
+bool* RQXKinematicChain::Turn(const JxArray<JxVec3>& angles)
 {
-    bool isWithinLimits = true;
+    float worst = 0.0f;
+    bool* lock = nullptr;
     for (int i = 0; i < angles.Count(); ++i) {
-        const QXChainJoint& joint = joints[i];
+        QXChainJoint& joint = joints[i];
         JxMat4 matrix = joint.body->GetLocalTransform();
         const JxVec3 present = AnglesOf(matrix);
-        for (int axis = 0; axis < 3; ++axis)
-            if (joint.IsFree(axis))
-                isWithinLimits &= joint.IsWithinLimits(axis, WrapAngle(present[axis] + angles[i][axis]));
+        for (int axis = 0; axis < 3; ++axis) {
+            const float excess = joint.ExcessOf(axis, WrapAngle(present[axis] + angles[i][axis]));
+            if (joint.IsFree(axis) && excess > worst) {
+                worst = excess;
+                lock = &joint.isLocked[axis];
+            }
+        }
         JxMat4 rotation;
         JxMatrixFromEulerAngles(rotation, angles[i].x, angles[i].y, angles[i].z);
         joint.body->SetLocalTransform(JxMultiplyAffineMatrices(matrix, matrix, rotation));
     }
-    return isWithinLimits;
-}
-
-/// Of the angles with limits, the one that is farthest from the middle between them.
-void RQXKinematicChain::LockWorstAngle()
-{
-    float worst = -1.0f;
-    bool* locked = nullptr;
-    for (int i = 0; i < joints.Count() - 1; ++i) {
-        QXChainJoint& joint = joints[i];
-        const JxVec3 angles = AnglesOf(joint.savedMatrix);
-        for (int axis = 0; axis < 3; ++axis) {
-            if (!joint.IsFree(axis) || !joint.HasLimit(axis))
-                continue;
-            const float middle = (joint.limits.minimum[axis] + joint.limits.maximum[axis]) * 0.5f;
-            const float distance = std::abs(angles[axis] - middle);
-            if (distance > worst) {
-                worst = distance;
-                locked = &joint.isLocked[axis];
-            }
-        }
-    }
-    if (locked != nullptr)
-        *locked = true;
+    return lock;
 }

@@ -41,12 +41,12 @@ private:
         QXJointLimits limits;
         JxMat4 savedMatrix; ///< before the present step
         bool isStiff = false;
-        bool isNearLimit = false; ///< which makes it stiff, too, unless nothing else moves
         std::array<bool, 3> isLocked{};
 
         bool IsFree(int axis) const { return (limits.flags & 1u << axis) != 0 && !isLocked[axis]; }
         bool HasLimit(int axis) const;
-        bool IsWithinLimits(int axis, float angle) const;
+        /// How far the angle is beyond its limits; not above 0 within them.
+        float ExcessOf(int axis, float angle) const;
     };
 
     void CollectJoints(RQX3dEntity& end, int count);
@@ -55,9 +55,8 @@ private:
     QXResult PullIntoReach(JxVec3& target) const;
     QXResult SolveStep(const JxVec3& movement);
     JxArray<JxVec3> ComputeAngles(const JxVec3& movement) const;
-    /// False when the angles leave their limits.
-    bool Turn(const JxArray<JxVec3>& angles);
-    void LockWorstAngle();
+    /// The lock of the angle that is farthest beyond its limits then; null when none is.
+    bool* Turn(const JxArray<JxVec3>& angles);
 
     RQX3dEntity* startBody = nullptr;
     RQX3dEntity* endBody = nullptr;

@@ -82,6 +82,31 @@ TEST_F(KinematicChainTest, JointsKeepToTheirLimits)
     EXPECT_LT(DistanceTo(target), 0.1f) << "the other joints do the rest";
 }
 
+TEST_F(KinematicChainTest, AnElbowLeavesItsLimits)
+{
+    // An upper arm and a forearm.
+    QXJointLimits elbow;
+    elbow.flags = QXJointLimits::TurnsAboutZ | QXJointLimits::LimitsZ;
+    elbow.maximum = {0, 0, 2.6f};
+    parts[1]->SetJointLimits(elbow);
+    for (const float unit : {1.0f}) {
+        SCOPED_TRACE(unit);
+        for (RQXBodyPart* const part : {parts[1], parts[2]})
+            part->SetLocalTransform(JxMat4::Compose({30 * unit, 0, 0}, {1, 1, 1}, {}));
+        const auto reach = [&](const JxVec3& target) {
+            const JxVec3 place = target * unit;
+            EXPECT_EQ(chain->SolveToward(&place, nullptr, parts[2]), 0);
+            return JxLengthVec3(parts[2]->GetWorldTransform().GetRow(3) - place) / unit;
+        };
+        for (int i = 0; i < 10; ++i)
+            reach({1, 1, 0}); // bends it as far as it goes
+        for (int i = 0; i < 3; ++i)
+            reach({30, 33, 0});
+        for (float x = 30; x < 40; x += 0.2f)
+            EXPECT_LT(reach({x, 33, 0}), 0.1f) << x;
+    }
+}
+
 TEST_F(KinematicChainTest, ImpossibleChainsAreRefused)
 {
     const JxVec3 target{1, 1, 1};
