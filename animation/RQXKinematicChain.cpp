@@ -24,6 +24,7 @@ constexpr int JointSize = 116;
 constexpr int ProfileCounter = 7;
 
 constexpr float CloseEnough = 0.05f;
+constexpr float CloseEnoughPart = 0.001f; // of the chain's length, when that is less
 constexpr int MaxPasses = 30;
 constexpr float FirstDivisor = 10.0f;
 constexpr float LeastSingularValue = 0.00001f;
@@ -227,7 +228,8 @@ QXResult RQXKinematicChain::SolveToward(const JxVec3* target, const RQX3dEntity*
     const float startDistance = JxLengthVec3(goal - PositionOf(*end));
     float distance = startDistance;
     float divisor = FirstDivisor;
-    for (int pass = 0; pass < MaxPasses && distance > CloseEnough; ++pass) {
+    const float closeEnough = std::min(CloseEnough, MeasureChainLength(end) * CloseEnoughPart);
+    for (int pass = 0; pass < MaxPasses && distance > closeEnough; ++pass) {
         const float before = distance;
         if (const QXResult result = SolveStep((goal - PositionOf(*end)) * (1.0f / divisor)))
             return result;

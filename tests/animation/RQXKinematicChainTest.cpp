@@ -84,12 +84,12 @@ TEST_F(KinematicChainTest, JointsKeepToTheirLimits)
 
 TEST_F(KinematicChainTest, AnElbowLeavesItsLimits)
 {
-    // An upper arm and a forearm.
+    // An upper arm and a forearm, in centimetres and in metres.
     QXJointLimits elbow;
     elbow.flags = QXJointLimits::TurnsAboutZ | QXJointLimits::LimitsZ;
     elbow.maximum = {0, 0, 2.6f};
     parts[1]->SetJointLimits(elbow);
-    for (const float unit : {1.0f}) {
+    for (const float unit : {1.0f, 0.01f}) {
         SCOPED_TRACE(unit);
         for (RQXBodyPart* const part : {parts[1], parts[2]})
             part->SetLocalTransform(JxMat4::Compose({30 * unit, 0, 0}, {1, 1, 1}, {}));
