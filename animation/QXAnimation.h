@@ -94,7 +94,8 @@ public:
         return 0.0f;
     }
 
-    /// Keyed: the list of object animations. They stay with the engine context. -1 for null.
+    /// Keyed: the list of object animations. They stay with the engine context. One without a length of its
+    /// own gets that of the whole. -1 for null.
     virtual QXResult AttachObjectAnimation(QXObjectAnimation* /*animation*/) { return 0; }
     virtual QXResult DetachObjectAnimation(QXObjectAnimation* /*animation*/) { return 0; }
     virtual int CountObjectAnimations() const { return 0; }

@@ -215,6 +215,8 @@ QXResult RQXKeyedAnimation::AttachObjectAnimation(QXObjectAnimation* animation)
         return QXResults::InvalidParameter;
     objectAnimations.PushBack(animation);
     animation->SetKeyedAnimation(this);
+    if (!static_cast<RQXObjectAnimation*>(animation)->HasOwnLength())
+        animation->SetLength(QueryLength());
     ListHasChanged();
     return QXResults::Ok;
 }
@@ -245,6 +247,7 @@ QXObjectAnimation* RQXKeyedAnimation::FindAnimationForEntity(const RQX3dEntity* 
 QXResult RQXKeyedAnimation::ResetObjectAnimations()
 {
     ForEachAnimation([](RQXObjectAnimation& animation) { animation.ResetAndRelease(); });
+    ResizeLength(QueryLength());
     SetRootEntity(nullptr);
     rootOffset = JxZeroVec3;
     return QXResults::Ok;

@@ -106,6 +106,7 @@ public:
     bool MovesBelow(const RQX3dEntity* other) const;
     /// The time at which a step is sampled.
     float TimeAt(float step) const;
+    bool HasOwnLength() const { return controllers->HasOwnLength(); }
     /// The step that counts as the one last applied.
     void SetLastStep(float step) { lastStep = step; }
     /// Moves the keys in time and leaves the length.

@@ -84,11 +84,13 @@ void QXAnimControllerSet::Clear()
         controller.reset();
     named.Free();
     length = 0.0f;
+    hasOwnLength = false;
 }
 
 void QXAnimControllerSet::SetLength(float value)
 {
     length = value;
+    hasOwnLength = true;
     ForEachController([value](QXAnimController& controller) { controller.SetLength(value); });
 }
 
@@ -178,6 +180,7 @@ void QXAnimControllerSet::CopyFrom(const QXAnimControllerSet* other)
     if (!other)
         return;
     length = other->length;
+    hasOwnLength = other->hasOwnLength;
     for (const auto& controller : other->channels)
         if (controller)
             CreateController(controller->GetType())->CopyKeysFrom(*controller);

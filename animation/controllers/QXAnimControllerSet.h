@@ -42,6 +42,8 @@ public:
     /// In frames; holds for all controllers, those to come included.
     void SetLength(float value);
     float GetLength() const { return length; }
+    /// Whether the length was ever set since the set was new or cleared.
+    bool HasOwnLength() const { return hasOwnLength; }
 
     /// Moves the keys in time and leaves the length. Only factors above 0 count.
     void ScaleKeyTimes(float factor);
@@ -88,5 +90,6 @@ private:
     std::array<std::unique_ptr<QXAnimController>, ChannelCount> channels;
     JxArray<QXNamedController> named;
     float length = DefaultLength;
+    bool hasOwnLength = false;
     QXObjectAnimation* owner = nullptr;
 };

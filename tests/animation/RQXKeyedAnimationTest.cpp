@@ -51,6 +51,31 @@ TEST_F(RQXKeyedAnimationTest, StepsWithinItsLength)
     EXPECT_EQ(animation->QueryStep(), 0);
 }
 
+TEST_F(RQXKeyedAnimationTest, PartsAreAsLongAsTheWhole)
+{
+    RQXKeyedAnimation* const animation = CreateAnimation(40);
+    RQXObjectAnimation* const way = AddWay(*animation, root, {}, {40, 0, 0});
+    animation->MoveToFrame(10);
+    EXPECT_EQ(PlaceOf(root).x, 10);
+
+    // One that has a length of its own plays through it in the same time.
+    RQXBodyPart* const arm = CreatePart("Arm", root);
+    RQXObjectAnimation* const wave = CreateObjectAnimation(arm);
+    wave->SetLength(100);
+    wave->InsertPositionKey(0, {});
+    wave->InsertPositionKey(100, {100, 0, 0});
+    animation->AttachObjectAnimation(wave);
+    animation->MoveToFrame(10);
+    EXPECT_EQ(PlaceOf(arm).x, 25);
+
+    animation->ResetObjectAnimations();
+    way->SetEntity(root);
+    way->InsertPositionKey(0, {});
+    way->InsertPositionKey(40, {80, 0, 0});
+    animation->MoveToFrame(10);
+    EXPECT_EQ(PlaceOf(root).x, 20);
+}
+
 TEST_F(RQXKeyedAnimationTest, CutsForEverythingInTheSamePicture)
 {
     constexpr float Length = 3000;

@@ -54,7 +54,6 @@ protected:
                                const JxVec3& to)
     {
         RQXObjectAnimation* const way = CreateObjectAnimation(entity);
-        way->SetLength(animation.QueryLength());
         way->InsertPositionKey(0, from);
         way->InsertPositionKey(animation.QueryLength(), to);
         EXPECT_EQ(animation.AttachObjectAnimation(way), 0);
@@ -65,7 +64,6 @@ protected:
     RQXObjectAnimation* AddTurn(RQXKeyedAnimation& animation, RQX3dEntity* entity, float from, float to)
     {
         RQXObjectAnimation* const turn = CreateObjectAnimation(entity);
-        turn->SetLength(animation.QueryLength());
         turn->InsertRotationKey(0, TurnY(from));
         turn->InsertRotationKey(animation.QueryLength(), TurnY(to));
         animation.AttachObjectAnimation(turn);
