@@ -269,6 +269,8 @@ QXResult RQXObjectAnimation::LoadState(QXChunk* chunk, QXSceneFile* file)
     QXObjectAnimation::LoadState(chunk, file);
     const JxArray<JxVec3> replaced = FirstShapeOf(FetchMorphController());
     Reset();
+    if (keyedAnimation != nullptr)
+        lastStep = keyedAnimation->QueryStep(); // its own state may have been loaded already
     loadedRootOffset = JxZeroVec3;
     if (chunk->ObjectVersion() == 0)
         LoadOldest(*chunk);

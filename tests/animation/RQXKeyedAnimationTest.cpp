@@ -296,6 +296,18 @@ TEST_F(RQXKeyedAnimationTest, MergesWithAnother)
     EXPECT_EQ(PlaceOf(leg).x, 5);
     EXPECT_EQ(walk->FindAnimationForEntity(arm)->FetchPositionController()->FetchKey(1)->time, 10);
 
+    // The root goes on from the frame of the states, whichever is loaded first.
+    QXObject* objects[] = {merged, merged->FindAnimationForEntity(root)};
+    const std::unique_ptr<QXChunk> states[] = {QXSaveObjectState(objects[0], WholeState),
+                                               QXSaveObjectState(objects[1], WholeState)};
+    for (const int first : {0, 1}) {
+        merged->MoveToFrame(14);
+        for (const int i : {first, 1 - first})
+            EXPECT_EQ(objects[i]->LoadState(states[i].get(), nullptr), 0);
+        merged->MoveToFrame(14);
+        ExpectNear(PlaceOf(root), {0.75f * 2, 0.25f * 2, 0}, 1e-5f);
+    }
+
     // Files hold what it blends, even without the two.
     const TempFolder folder;
     EXPECT_EQ(SaveObjects(folder.File("merged.zko"), {merged}), 0);
