@@ -708,6 +708,9 @@ void RQXObjectAnimation::MoveVertices(float time)
     const int count = mesh->GetDeformVertexCount();
     if (count == 0 || count > QueryMorphVertexCount())
         return;
+    // The keys are those of another of the entity's meshes, such as the one that this simplifies.
+    if (count < QueryMorphVertexCount() && entity->MeshCount() > 1)
+        return;
     const bool withNormals = HasMorphNormals() && (mesh->GetMeshFlags() & QXMeshFlags::Prelit) == 0;
     const JxScratchBuffer scratch(withNormals ? count * sizeof(JxPackedNormal) : 0);
     auto* const packed = static_cast<JxPackedNormal*>(scratch.Data());

@@ -155,6 +155,16 @@ TEST_F(RQXObjectAnimationTest, MovesVerticesAndWeighsBlendShapes)
     EXPECT_EQ(animation->ApplyAtStep(1, nullptr), 0);
     mesh->GetVertexPosition(1, position);
     EXPECT_EQ(position, (JxVec3{2, 0, 0}));
+
+    // One with fewer is moved, too, unless it is one of several: it has a shape of its own then.
+    mesh->SetVertexCount(1);
+    for (const float x : {4.0f, 7.0f}) {
+        mesh->SetVertexPosition(0, {7, 0, 0});
+        EXPECT_EQ(animation->ApplyAtStep(1, nullptr), 0);
+        mesh->GetVertexPosition(0, position);
+        EXPECT_EQ(position.x, x);
+        entity->AttachMesh(Create<QXMesh>(QXClassIds::Mesh));
+    }
 }
 
 TEST_F(RQXObjectAnimationTest, KeepsTheScaleOfAnEntityThatItTurns)
