@@ -152,7 +152,8 @@ private:
 
     bool MayMoveEntity(const QXAnimation* animation) const;
     void MoveEntity(const QXTransformState& pose, std::uint32_t channels);
-    QXTransformState SplitTransform(const JxMat4& matrix, bool hasScaleAxis) const;
+    /// Matrices don't tell the scale axis.
+    QXTransformState SplitTransform(const JxMat4& matrix, const JxQuat& scaleAxis) const;
     const WrittenAxes* FindWrittenAxes(const std::array<JxVec3, 3>& rows) const;
     void MoveVertices(float time);
 

@@ -482,10 +482,16 @@ void RQXObjectAnimation::ComposeMergedAnimation(float length, QXObjectAnimation*
     const float fromTime = from->QueryLength() * fromStep;
     const float toTime = to->QueryLength() * toStep;
     const std::uint32_t channels = ChannelsOf(*from) & ChannelsOf(*to);
+    const bool isSecondary = keyedAnimation != nullptr &&
+                             (keyedAnimation->QueryFlagWord() & QXAnimationFlags::SecondaryTransition) != 0;
     QXTransformState sampledStart, end;
     if (start == nullptr) {
         start = &sampledStart;
         SamplePose(*from, fromStep, channels, *start);
+        // What another gesture moves isn't where the animation has it.
+        const auto& moving = static_cast<const RQXObjectAnimation&>(*to);
+        if (isSecondary && moving.entity != nullptr && !moving.MayMoveEntity(from->FetchKeyedAnimation()))
+            *start = moving.SplitTransform(moving.entity->GetLocalTransform(), start->scaleAxis);
     }
     SamplePose(*to, toStep, channels, end);
     JxVec3 startVelocity = useVelocity ? VelocityOf(*from, fromStep) : JxZeroVec3;

@@ -281,4 +281,42 @@ TEST_F(CharacterPlayer, SecondaryAnimationsLeadBackIntoTheActiveOne)
     context->DestroyObject(wave);
     EXPECT_EQ(character->SecondaryAnimationCount(), 0);
 }
+
+TEST_F(CharacterPlayer, SecondaryAnimationsGoOnFromEachOther)
+{
+    RQXBodyPart* const arm = CreatePart("Arm", root);
+    AddTurn(*walk, arm, 0, 0)->InsertPositionKey(0, {0, 2, 0});
+    RQXKeyedAnimation* const gestures[] = {CreateAnimation(20), CreateAnimation(20)};
+    for (RQXKeyedAnimation* const gesture : gestures) {
+        const float angle = gesture == gestures[0] ? 1.0f : -1.0f;
+        AddTurn(*gesture, arm, angle, angle)->InsertPositionKey(0, {angle, 2, 0});
+        gesture->LockToFrameRate(true, 1000);
+        character->AddCharacterAnimation(gesture);
+    }
+    Play(walk, 1);
+    const auto angleOf = [&] {
+        const JxQuat turn = JxQuat::FromMatrix(arm->GetLocalTransform());
+        return 2 * std::atan2(turn.y, turn.w);
+    };
+    float angle = 0, place = 0;
+    for (int change = 0; change < 4; ++change) {
+        character->PlaySecondaryAnimation(gestures[change % 2], 0, Secondary::Warp | Secondary::Loop, 10, 0);
+        for (int i = 0; i < 15; ++i) {
+            Step(1);
+            EXPECT_NEAR(angleOf(), angle, 0.25f) << i;
+            EXPECT_NEAR(arm->GetLocalTransform().GetRow(3).x, place, 0.25f) << i;
+            angle = angleOf();
+            place = arm->GetLocalTransform().GetRow(3).x;
+        }
+        EXPECT_NEAR(angle, change % 2 == 0 ? 1 : -1, 1e-4f);
+        character->StopSecondaryAnimationEx(gestures[change % 2], true, 10);
+    }
+
+    // Out of view the arm rests: the first gesture begins where the body's animation has it.
+    character->FlushSecondaryAnimations();
+    character->ProcessAnimation(1);
+    arm->SetLocalTransform(JxMat4::Compose({0, 2, 0}, {1, 1, 1}, TurnY(2)));
+    character->PlaySecondaryAnimation(gestures[0], 0, Secondary::Warp, 10, 0);
+    EXPECT_NEAR(angleOf(), 0, 1e-4f);
+}
 } // namespace
