@@ -9,6 +9,7 @@
 #include "mathlib/memory/JxMemoryPools.h"
 
 #include <algorithm>
+#include <cmath>
 #include <memory>
 
 namespace {
@@ -278,6 +279,22 @@ JxVec3 VelocityOf(QXObjectAnimation& animation, float step)
     return DivideUnlessZero(velocity, animation.QueryLength() * RQXObjectAnimation::VelocityStep);
 }
 
+/// How far the hips are above or below their mean way. What an animation takes back before it ends isn't
+/// speed: only the mean slope stays in the velocity. Nothing for those that end higher or lower.
+float TakeSway(QXObjectAnimation& animation, float step, JxVec3& velocity)
+{
+    constexpr float equallyHigh = 0.02f; // of the height at the start
+    JxVec3 first, here, last;
+    animation.SampleAll(0.0f, nullptr, &first, nullptr, nullptr);
+    animation.SampleAll(step, nullptr, &here, nullptr, nullptr);
+    animation.SampleAll(1.0f, nullptr, &last, nullptr, nullptr);
+    const float rise = last.y - first.y;
+    if (std::abs(rise) > equallyHigh * std::abs(first.y))
+        return 0.0f;
+    velocity.y = animation.QueryLength() != 0.0f ? rise / animation.QueryLength() : 0.0f;
+    return here.y - first.y - rise * step;
+}
+
 /// A named float at both ends of a transition.
 struct NamedEnds
 {
@@ -326,9 +343,10 @@ void WriteEnds(QXAnimControllerSet& controllers, std::uint32_t type, float lengt
     controller->InsertKey(&end);
 }
 
-/// Lets the velocity change evenly, with one key for each frame. A controller with enough keys stays.
+/// Lets the velocity change evenly, with one key for each frame, and rises on top of that. A controller with
+/// enough keys stays.
 void WriteWay(QXAnimControllerSet& controllers, float length, const JxVec3& startVelocity,
-              const JxVec3& endVelocity)
+              const JxVec3& endVelocity, float rise)
 {
     const int frames = RQXCountFrames(length);
     const JxVec3 acceleration = DivideUnlessZero(endVelocity - startVelocity, length);
@@ -340,6 +358,7 @@ void WriteWay(QXAnimControllerSet& controllers, float length, const JxVec3& star
     const bool stays = controller != nullptr && controller->GetKeyCount() > frames;
     if (!stays)
         controller = controllers.CreateController(Type::LinearPosition);
+    const JxVec3 lift{0.0f, rise / static_cast<float>(frames), 0.0f};
     JxVec3 velocity = startVelocity;
     JxVec3 position = startVelocity;
     for (int i = 0; i <= frames; ++i) {
@@ -349,7 +368,7 @@ void WriteWay(QXAnimControllerSet& controllers, float length, const JxVec3& star
         else
             controller->InsertKey(&key);
         velocity += acceleration;
-        position += velocity;
+        position += velocity + lift;
     }
     for (int i = frames + 1; i < controller->GetKeyCount(); ++i)
         controller->FetchKey(i)->time = timeOf(i);
@@ -495,7 +514,9 @@ void RQXObjectAnimation::ComposeMergedAnimation(float length, QXObjectAnimation*
     }
     SamplePose(*to, toStep, channels, end);
     JxVec3 startVelocity = useVelocity ? VelocityOf(*from, fromStep) : JxZeroVec3;
-    const JxVec3 endVelocity = useVelocity ? VelocityOf(*to, toStep) : JxZeroVec3;
+    JxVec3 endVelocity = useVelocity ? VelocityOf(*to, toStep) : JxZeroVec3;
+    const float rise =
+        useVelocity ? TakeSway(*to, toStep, endVelocity) - TakeSway(*from, fromStep, startVelocity) : 0.0f;
     if (relativeToFrom) {
         JxQuat back = RQXRotationFromStart(*from, fromTime);
         back.w = -back.w;
@@ -521,7 +542,7 @@ void RQXObjectAnimation::ComposeMergedAnimation(float length, QXObjectAnimation*
             own.DropController(channel);
     }
     if ((channels & Channel::Position) != 0 && useVelocity)
-        WriteWay(own, length, startVelocity, endVelocity);
+        WriteWay(own, length, startVelocity, endVelocity, rise);
     else if ((channels & Channel::Position) != 0)
         WriteEnds<QXVectorKey>(own, Type::LinearPosition, length, start->position, end.position);
     if ((channels & Channel::Scale) != 0)

@@ -155,6 +155,47 @@ TEST_F(CharacterPlayer, WarpsIntoAFrameOfTheNextAnimation)
     EXPECT_FLOAT_EQ(run->QueryFrame(), 23);
 }
 
+TEST_F(CharacterPlayer, ComesDownAgainWhenItGoesOnWithItsSpeed)
+{
+    // Hips that go up and down at each step, a jump, and a gentle slope.
+    constexpr float hips = 100;
+    const auto addHeights = [&](RQXKeyedAnimation& animation, float up, float end) {
+        QXObjectAnimation& way = *animation.FetchObjectAnimation(0);
+        way.DropControllerOfType(QXControllerChannel::Position);
+        const float length = animation.QueryLength();
+        for (const auto& [part, height] : {std::pair{0.0f, 0.0f}, {0.5f, up}, {1.0f, end}})
+            way.InsertPositionKey(length * part, {length * part, hips + height, 0});
+    };
+    const auto heightOf = [&] { return root->GetWorldTransform().GetRow(3).y; };
+    RQXKeyedAnimation* const slope = CreateWalk(30);
+    addHeights(*walk, 4, 0);
+    addHeights(*run, 60, 0);
+    addHeights(*slope, 0.85f, 1.7f);
+    Play(walk, 0);
+    const float floor = heightOf();
+    const auto goOn = [&](RQXKeyedAnimation* animation) {
+        EXPECT_EQ(
+            character->SetNextAnimation(animation, Transition::ToGivenFrame | Transition::KeepSpeed, 10), 0);
+        while (character->GetActiveAnimation() != animation)
+            Step(1);
+    };
+    for (int i = 0; i < 20; ++i) {
+        Step(static_cast<float>(i));
+        goOn(i % 2 == 0 ? run : walk);
+        EXPECT_NEAR(heightOf(), floor, 0.1f) << i;
+    }
+
+    // The slope leads on up, also during the transitions.
+    goOn(slope);
+    const float start = heightOf();
+    for (int i = 0; i < 5; ++i) {
+        Step(15);
+        goOn(walk);
+        goOn(slope);
+    }
+    EXPECT_GT(heightOf(), start + 5 * 0.85f);
+}
+
 TEST_F(CharacterPlayer, TurnsWithItsRoot)
 {
     AddTurn(*run, root, 0, 1);
