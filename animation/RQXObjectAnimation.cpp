@@ -639,7 +639,7 @@ void RQXObjectAnimation::MoveEntity(const QXTransformState& pose, std::uint32_t 
     const bool scalesAlongAxes = (channels & Channel::ScaleAxis) != 0 && !IsIdentity(pose.scaleAxis);
     QXTransformState whole = pose;
     if ((channels & PositionRotationScale) != PositionRotationScale) {
-        const QXTransformState present = SplitTransform(matrix, pose.scaleAxis);
+        const QXTransformState present = SplitTransform(matrix, scalesAlongAxes);
         if ((channels & Channel::Position) == 0)
             whole.position = present.position;
         if ((channels & Channel::Rotation) == 0)
@@ -670,15 +670,14 @@ RQXObjectAnimation::FindWrittenAxes(const std::array<JxVec3, 3>& rows) const
     return nullptr;
 }
 
-QXTransformState RQXObjectAnimation::SplitTransform(const JxMat4& matrix, const JxQuat& scaleAxis) const
+QXTransformState RQXObjectAnimation::SplitTransform(const JxMat4& matrix, bool hasScaleAxis) const
 {
     QXTransformState result;
     result.position = matrix.GetRow(3);
-    result.scaleAxis = scaleAxis;
     if (const WrittenAxes* const written = FindWrittenAxes(AxesOf(matrix))) {
         result.scale = written->scale;
         result.rotation = written->rotation;
-    } else if (!IsIdentity(scaleAxis)) {
+    } else if (hasScaleAxis) {
         const float sign = JxDecomposeMatrix(matrix, &result.rotation, nullptr, &result.scale, nullptr);
         result.scale *= sign;
     } else {

@@ -152,8 +152,7 @@ private:
 
     bool MayMoveEntity(const QXAnimation* animation) const;
     void MoveEntity(const QXTransformState& pose, std::uint32_t channels);
-    /// Matrices don't tell the scale axis.
-    QXTransformState SplitTransform(const JxMat4& matrix, const JxQuat& scaleAxis) const;
+    QXTransformState SplitTransform(const JxMat4& matrix, bool hasScaleAxis) const;
     const WrittenAxes* FindWrittenAxes(const std::array<JxVec3, 3>& rows) const;
     void MoveVertices(float time);
 

@@ -1,7 +1,9 @@
 #include "Sources/QXEngineContext.h"
+#include "Sources/objects/QXObjectCast.h"
 #include "animation/RQXKeyedAnimation.h"
 #include "animation/RQXObjectAnimation.h"
 #include "entities/RQX3dEntity.h"
+#include "entities/characters/RQXBodyPart.h"
 #include "geometry/mesh/QXMesh.h"
 #include "mathlib/math/JxPackedNormal.h"
 #include "mathlib/math/JxStrided.h"
@@ -489,6 +491,18 @@ void SamplePose(QXObjectAnimation& animation, float step, std::uint32_t channels
                         wanted(Channel::Position, pose.position), wanted(Channel::Scale, pose.scale),
                         wanted(Channel::ScaleAxis, pose.scaleAxis));
 }
+
+/// What another gesture moves isn't where the animation has it.
+void SamplePoseOfOther(const QXObjectAnimation& animation, RQX3dEntity* entity, std::uint32_t channels,
+                       QXTransformState& pose)
+{
+    const auto* const part = QXCastObject<RQXBodyPart>(entity, QXClassIds::BodyPart);
+    QXAnimation* const driving = part != nullptr ? part->GetDrivingAnimation() : nullptr;
+    if (driving == nullptr || driving == animation.FetchKeyedAnimation())
+        return;
+    if (QXObjectAnimation* const other = driving->FindAnimationForEntity(part))
+        SamplePose(*other, driving->QueryStep(), channels & ChannelsOf(*other), pose);
+}
 } // namespace
 
 void RQXObjectAnimation::ComposeMergedAnimation(float length, QXObjectAnimation* from, float fromStep,
@@ -501,16 +515,13 @@ void RQXObjectAnimation::ComposeMergedAnimation(float length, QXObjectAnimation*
     const float fromTime = from->QueryLength() * fromStep;
     const float toTime = to->QueryLength() * toStep;
     const std::uint32_t channels = ChannelsOf(*from) & ChannelsOf(*to);
-    const bool isSecondary = keyedAnimation != nullptr &&
-                             (keyedAnimation->QueryFlagWord() & QXAnimationFlags::SecondaryTransition) != 0;
     QXTransformState sampledStart, end;
     if (start == nullptr) {
         start = &sampledStart;
         SamplePose(*from, fromStep, channels, *start);
-        // What another gesture moves isn't where the animation has it.
-        const auto& moving = static_cast<const RQXObjectAnimation&>(*to);
-        if (isSecondary && moving.entity != nullptr && !moving.MayMoveEntity(from->FetchKeyedAnimation()))
-            *start = moving.SplitTransform(moving.entity->GetLocalTransform(), start->scaleAxis);
+        if (keyedAnimation != nullptr &&
+            (keyedAnimation->QueryFlagWord() & QXAnimationFlags::SecondaryTransition) != 0)
+            SamplePoseOfOther(*from, to->FetchEntity(), channels, *start);
     }
     SamplePose(*to, toStep, channels, end);
     JxVec3 startVelocity = useVelocity ? VelocityOf(*from, fromStep) : JxZeroVec3;

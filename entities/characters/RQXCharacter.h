@@ -37,7 +37,7 @@ struct QXSecondaryFlags
         Loop = 0x8,
         StayAtEnd = 0x20,
         CountPlays = 0x40, ///< plays as often as told, then ends as the other flags say
-        Warp = 0x80,       ///< comes out of the active animation and goes back into it
+        Warp = 0x80,       ///< comes out of what plays until then and goes back into the active animation
         OwnOfAnimation = 0x100,
     };
 };

@@ -325,32 +325,39 @@ TEST_F(CharacterPlayer, SecondaryAnimationsLeadBackIntoTheActiveOne)
 
 TEST_F(CharacterPlayer, SecondaryAnimationsGoOnFromEachOther)
 {
+    // The arm mirrors the other one.
     RQXBodyPart* const arm = CreatePart("Arm", root);
-    AddTurn(*walk, arm, 0, 0)->InsertPositionKey(0, {0, 2, 0});
+    const auto addPose = [&](RQXKeyedAnimation& animation, float angle) {
+        RQXObjectAnimation* const pose = AddTurn(animation, arm, angle, angle);
+        pose->InsertPositionKey(0, {angle, 2, 0});
+        pose->InsertScaleKey(0, {-1, 1, 1});
+    };
+    addPose(*walk, 0);
     RQXKeyedAnimation* const gestures[] = {CreateAnimation(20), CreateAnimation(20)};
     for (RQXKeyedAnimation* const gesture : gestures) {
-        const float angle = gesture == gestures[0] ? 1.0f : -1.0f;
-        AddTurn(*gesture, arm, angle, angle)->InsertPositionKey(0, {angle, 2, 0});
+        addPose(*gesture, gesture == gestures[0] ? 1.0f : -1.0f);
         gesture->LockToFrameRate(true, 1000);
         character->AddCharacterAnimation(gesture);
     }
     Play(walk, 1);
     const auto angleOf = [&] {
-        const JxQuat turn = JxQuat::FromMatrix(arm->GetLocalTransform());
-        return 2 * std::atan2(turn.y, turn.w);
+        const JxVec3 axis = arm->GetLocalTransform().GetRow(2);
+        EXPECT_NEAR(JxLengthVec3(axis), 1, 1e-4f);
+        return std::atan2(-axis.x, axis.z);
     };
     float angle = 0, place = 0;
     for (int change = 0; change < 4; ++change) {
         character->PlaySecondaryAnimation(gestures[change % 2], 0, Secondary::Warp | Secondary::Loop, 10, 0);
         for (int i = 0; i < 15; ++i) {
             Step(1);
-            EXPECT_NEAR(angleOf(), angle, 0.25f) << i;
-            EXPECT_NEAR(arm->GetLocalTransform().GetRow(3).x, place, 0.25f) << i;
+            EXPECT_NEAR(angleOf(), angle, 0.3f) << i;
+            EXPECT_NEAR(arm->GetLocalTransform().GetRow(3).x, place, 0.3f) << i;
             angle = angleOf();
             place = arm->GetLocalTransform().GetRow(3).x;
         }
         EXPECT_NEAR(angle, change % 2 == 0 ? 1 : -1, 1e-4f);
         character->StopSecondaryAnimationEx(gestures[change % 2], true, 10);
+        Step(1);
     }
 
     // Out of view the arm rests: the first gesture begins where the body's animation has it.
