@@ -289,7 +289,7 @@ void RQX2dEntity::SetViewportRelative(bool on)
 
 bool RQX2dEntity::IsViewportRelative() const
 {
-    return HasFlag(Flags::ViewportRelative);
+    return parent != nullptr ? parent->IsViewportRelative() : HasFlag(Flags::ViewportRelative);
 }
 
 void RQX2dEntity::SetClipToViewport(bool on)

@@ -105,6 +105,7 @@ public:
     virtual std::uint32_t ChangeFlags2D(std::uint32_t set, std::uint32_t clear);
     virtual std::uint32_t GetFlags2D() const;
     virtual void SetViewportRelative(bool on);
+    /// What stands in another entity counts from where that does.
     virtual bool IsViewportRelative() const;
 
     // Hierarchy

@@ -295,6 +295,16 @@ TEST_F(Entity2d, DrawsThePartThatIsInView)
     outside->SetMaterial2D(Create<QXMaterial>(QXClassIds::Material));
     outside->Draw(view.get());
     EXPECT_EQ(recorder.draws.back().textures[1], 0) << "its reflection is left for the next one";
+
+    // As a text on its panel.
+    RQX2dEntity* const panel = Make("p", {20, 20, 100, 100});
+    RQX2dEntity* const text = Make("t", {30, 30, 60, 40}, panel);
+    text->SetViewportRelative(false);
+    panel->Render2D(view.get());
+    JxRect source;
+    JxRect drawn;
+    text->GetDrawRects(source, drawn);
+    EXPECT_EQ(drawn, (JxRect{50, 40, 80, 50}));
 }
 
 TEST_F(Entity2d, IsDrawnOnceForEachPassOfItsShader)
