@@ -172,6 +172,8 @@ public:
     void SetKeyColor(std::uint32_t color);
     bool IsKeyColorEnabled() const { return HasBitmapFlags(QXBitmapDataFlags::KeyColor); }
     void EnableKeyColor(bool on);
+    /// Alpha doesn't count, nor does the lowest bit of each colour.
+    bool IsKeyColor(std::uint32_t pixel) const;
     /// Makes pixels of the key colour transparent and all others opaque. The lowest bit of each colour is
     /// cleared and doesn't count. For 32-bit pictures, as the next one.
     void ApplyKeyColor(const JxImageDesc& image) const;
@@ -250,7 +252,6 @@ private:
     bool HoldIn(JxPixelFormat wanted);
     JxPixelFormat ChooseFormat(const JxImageDesc& loaded, const JxImageDesc* wanted);
 
-    bool IsKeyColor(std::uint32_t pixel) const;
     bool ResolveFileName(JxString& name) const;
     bool HasFile(const JxString& name) const;
     QXPicture LoadPicture(const JxString& name, JxPixelFormat format) const;

@@ -129,14 +129,17 @@ void RQXSpriteText::RenderText()
                             &key, sizeof(key));
     }
     if (text.has_value() || wideText.has_value()) {
+        // Letters of the key colour would be as transparent as what lies around them.
+        const bool isKey = IsKeyColorEnabled() && IsKeyColor(textColor);
+        const std::uint32_t shownColor = isKey ? textColor ^ 0x080808 : textColor;
         if (const std::unique_ptr<SystemBitmap> bitmap = JxImageToBitmap(image)) {
             const JxIntRect area{0, 0, image.width, image.height};
             if (wideText.has_value())
                 JxDrawWideTextOnBitmap(bitmap.get(), font.get(), wideText->c_str(), area, align,
-                                       backgroundColor, textColor);
+                                       backgroundColor, shownColor);
             else
                 JxDrawTextOnBitmap(bitmap.get(), font.get(), text->CStr(), area, align, backgroundColor,
-                                   textColor);
+                                   shownColor);
             JxBitmapToImage(*bitmap, image);
         }
     }

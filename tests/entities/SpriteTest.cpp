@@ -184,6 +184,11 @@ TEST_F(SpriteTest, TextsAreDrawnIntoThePicture)
     QXSceneFile file(context);
     constexpr std::uint32_t font = 0x2000000;
     EXPECT_EQ(SectionOf(*loaded.SaveState(&file, ~0u), font), SectionOf(*sprite.SaveState(&file, ~0u), font));
+    loaded.SetTextColor(0xFF000000);
+    int shownPixels = 0;
+    for (int i = 0; i < 64 * 16; ++i)
+        shownPixels += loaded.ShownAlphaAt(i % 64, i / 64, 0) != 0;
+    EXPECT_GT(shownPixels, 5) << "black is the key colour, too";
     ASSERT_TRUE(loaded.Create(128, 16));
     EXPECT_FALSE(loaded.IsTextUpToDate()) << "the new picture is empty";
 
