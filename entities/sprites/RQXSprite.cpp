@@ -139,7 +139,7 @@ bool RQXSprite::SetPixel(int x, int y, std::uint32_t argb, int slot)
         y >= image.height)
         return false;
     std::memcpy(pixels + std::ptrdiff_t{y} * image.bytesPerLine + std::ptrdiff_t{x} * 4, &argb, sizeof(argb));
-    return true;
+    return MarkChanged(slot);
 }
 
 void RQXSprite::FitRectToImage()

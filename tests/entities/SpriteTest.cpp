@@ -92,6 +92,11 @@ TEST_F(SpriteTest, DrawnFromVideoMemory)
     EXPECT_TRUE(sprite.IsInVideoMemory());
     EXPECT_GT(sprite.GetTileCount(), 0);
     EXPECT_EQ(State(QXRenderStateId::AlphaReference), 7u);
+    const RecordedImage& tile = RasterizerRecorder::Instance().images.begin()->second;
+    const auto black = tile.pixels;
+    sprite.SetPixel(0, 0, 0xFFFFFFFF);
+    sprite.Draw(&view);
+    EXPECT_NE(tile.pixels, black);
     sprite.SetKeyColor(0);
     sprite.EnableKeyColor(true);
     sprite.Draw(&view);
