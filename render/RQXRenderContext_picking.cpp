@@ -203,7 +203,8 @@ void RQXRenderContext::PickInScene(const JxVec2& point, const JxVec2& place, QXR
     if (viewpoint == nullptr || !ScreenToViewpoint(point, onNearPlane))
         return;
     const JxVec3 start = projection.isPerspective ? JxVec3{} : JxVec3{onNearPlane.x, onNearPlane.y, 0.0f};
-    const Segment inView{start, onNearPlane + (onNearPlane - start)};
+    // Far from the origin, a short ray would lose its direction by rounding.
+    const Segment inView{start, start + (onNearPlane - start) * 1000.0f};
     const RQX3dEntity* const cameraWindow = GetCameraWindow();
     Segment ray;
     if (cameraWindow != nullptr) {

@@ -315,9 +315,10 @@ int RQX3dPointCloud::SelectAtScreenPoint(QXRenderContext* renderContext, const J
     selection->BeginQuery({}, replace);
     const bool isParallel = renderContext->RasterizerContext()->GetProjectionMatrix()[2][3] == 0.0f;
     const JxVec3 eye = isParallel ? JxVec3{onNearPlane.x, onNearPlane.y, 0.0f} : JxZeroVec3;
+    // Far from the origin, a short ray would lose its direction by rounding.
     JxVec3 origin, end;
     PointFromFrame(origin, eye, renderContext->Viewpoint());
-    PointFromFrame(end, onNearPlane * 2.0f - eye, renderContext->Viewpoint());
+    PointFromFrame(end, eye + (onNearPlane - eye) * 1000.0f, renderContext->Viewpoint());
     JxVec3 position;
     int point = -1;
     if (selection->IsFull() || !FindAlongRay({origin, end - origin}, false, position, point))

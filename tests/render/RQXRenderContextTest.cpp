@@ -633,6 +633,39 @@ TEST_F(RenderContextTest, PicksTheNearestUnderThePoint)
     EXPECT_EQ(view->PickRectangle({150.0f, 10.0f, 160.0f, 40.0f}, false).Count(), 1);
 }
 
+TEST_F(RenderContextTest, PicksAsExactlyFarAway)
+{
+    constexpr float Away = 2e6f; // centimetres
+    AttachCamera({Away, 0.0f, 0.0f});
+    auto* const level = Create<QXLevel>(QXClassIds::Level);
+    level->CreateLevelScene();
+    context->SetCurrentLevel(level);
+    QXMesh* const mesh = CreateTriangle(nullptr);
+    for (const auto& [vertex, place] : {std::pair{0, JxVec3{Away - 10000.0f, -10000.0f, 5000.0f}},
+                                        {1, {Away - 10000.0f, 30000.0f, 5000.0f}},
+                                        {2, {Away + 30000.0f, -10000.0f, 5000.0f}}})
+        mesh->SetVertexPosition(vertex, place);
+    RQX3dEntity* const wall = AddShape(mesh, {});
+    level->AddObject(wall);
+    JxArray<JxVec3> places;
+    for (int x = 5; x < 200; x += 10)
+        places.PushBack({Away + static_cast<float>(x - 100) * 50.0f, 0.0f, 5000.0f});
+    auto* const scan = Create<RQX3dPointCloud>(QXClassIds::PointCloud);
+    JxVec3 precision;
+    scan->BuildFromArrays(places.Count(), &places[0], nullptr, nullptr, nullptr, precision);
+    scan->SetPickTolerance(10.0f);
+    DrawFrame();
+
+    CloudSelection selection(*scan, "", 1);
+    for (int i = 0; i < places.Count(); ++i) {
+        const JxVec2 pixel{static_cast<float>(5 + 10 * i), 50.0f};
+        QXPickResult picked;
+        ASSERT_EQ(view->PickAt(pixel, &picked), wall);
+        EXPECT_NEAR(picked.hit.point.x, places[i].x, 5.0f) << "a tenth of a pixel";
+        EXPECT_EQ(scan->SelectAtScreenPoint(view, pixel, &selection, true), 1) << pixel.x;
+    }
+}
+
 TEST_F(RenderContextTest, PicksLinesThatPassNearby)
 {
     AttachCamera({});
