@@ -164,7 +164,9 @@ RQX3dEntity* RQXRenderContext::PickAt(const JxVec2& point, QXPickResult* out, bo
     QXPickResult result;
     if (rasterizer != nullptr && viewport.width > 0 && viewport.height > 0) {
         const JxVec2 place{point.x - static_cast<float>(surface.x), point.y - static_cast<float>(surface.y)};
-        if (!PickInSubViews(place, result.hit, includeUnpickable))
+        JxRect view;
+        GetViewRectangle(view);
+        if (!PickInSubViews(place, result.hit, includeUnpickable) && view.ContainsPoint(place))
             PickInScene(point, place, result.hit, includeUnpickable);
     }
     result.entity = result.hit.entity;

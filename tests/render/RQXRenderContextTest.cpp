@@ -590,7 +590,7 @@ TEST_F(RenderContextTest, ClearsWithTheBackgroundOfTheScene)
 
 TEST_F(RenderContextTest, PicksTheNearestUnderThePoint)
 {
-    AttachCamera({});
+    RQXCamera* const camera = AttachCamera({});
     auto* const level = Create<QXLevel>(QXClassIds::Level);
     level->CreateLevelScene();
     context->SetCurrentLevel(level);
@@ -631,6 +631,12 @@ TEST_F(RenderContextTest, PicksTheNearestUnderThePoint)
     EXPECT_EQ(view->PickRectangle({140.0f, 40.0f, 160.0f, 10.0f}, true).Count(), 1);
     EXPECT_EQ(view->PickRectangle({150.0f, 10.0f, 160.0f, 40.0f}, true).Count(), 0);
     EXPECT_EQ(view->PickRectangle({150.0f, 10.0f, 160.0f, 40.0f}, false).Count(), 1);
+
+    // The picture fills the middle of the window.
+    camera->SetAspect(1, 1);
+    aside->SetLocationXYZ(30.0f, 0.0f, 20.0f);
+    DrawFrame();
+    EXPECT_EQ(view->PickAt({173.0f, 51.0f}), nullptr) << "it would stand there";
 }
 
 TEST_F(RenderContextTest, PicksAsExactlyFarAway)
