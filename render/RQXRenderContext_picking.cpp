@@ -252,9 +252,11 @@ RQX2dEntity* RQXRenderContext::Pick2dAt(const JxVec2& point, bool includeUnpicka
 
 JxArray<RQXRenderObject*> RQXRenderContext::PickRectangle(const JxRect& rectangle, bool fullyInside) const
 {
+    const auto x = static_cast<float>(surface.x);
+    const auto y = static_cast<float>(surface.y);
     const JxRect selected{
-        std::min(rectangle.left, rectangle.right), std::min(rectangle.top, rectangle.bottom),
-        std::max(rectangle.left, rectangle.right), std::max(rectangle.top, rectangle.bottom)};
+        std::min(rectangle.left, rectangle.right) - x, std::min(rectangle.top, rectangle.bottom) - y,
+        std::max(rectangle.left, rectangle.right) - x, std::max(rectangle.top, rectangle.bottom) - y};
     JxArray<RQXRenderObject*> picked;
     const auto test = [&](RQXRenderObject& object, const JxRect& extents) {
         const Overlap overlap = ClassifyRectOverlap(extents, selected);

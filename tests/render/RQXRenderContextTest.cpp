@@ -625,6 +625,7 @@ TEST_F(RenderContextTest, PicksTheNearestUnderThePoint)
     // The window moves in its parent, and the picture with it.
     view->ResizeWindow(100, 0, 200, 100);
     EXPECT_EQ(view->PickAt({198.0f, 51.0f}), far);
+    EXPECT_EQ(view->PickRectangle({240.0f, 10.0f, 260.0f, 40.0f}, true).Count(), 1);
 
     view->ResizeWindow(0, 0, 200, 100);
     DrawFrame();
