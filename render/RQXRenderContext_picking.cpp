@@ -224,7 +224,8 @@ void RQXRenderContext::PickInScene(const JxVec2& point, const JxVec2& place, QXR
     for (QXObject* object : entities) {
         auto* const entity = static_cast<RQX3dEntity*>(object);
         if (!MayBePicked(entity, includeUnpickable) ||
-            !entity->BelongsToScene(GetContext()->GetCurrentScene()))
+            !entity->BelongsToScene(GetContext()->GetCurrentScene()) ||
+            (entity->GetContextMask() != 0 && !ContainsObject(entity))) // only others show it
             continue;
         if (QXRayHit lineHit; PickLine(*entity, place, lineHit)) {
             JxVec3 inWorld;

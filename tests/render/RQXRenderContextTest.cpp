@@ -673,6 +673,27 @@ TEST_F(RenderContextTest, PicksAsExactlyFarAway)
     }
 }
 
+TEST_F(RenderContextTest, PicksWhatItShowsItself)
+{
+    RQXCamera* const camera = AttachCamera({});
+    auto* const level = Create<QXLevel>(QXClassIds::Level);
+    level->CreateLevelScene();
+    context->SetCurrentLevel(level);
+    RQXRenderContext* const map = Open();
+    map->AttachObject(camera);
+    map->AttachViewpointToCamera(camera);
+    map->ResizeWindow(0, 0, 100, 50);
+    RQX3dEntity* const sign = AddShape(CreateTriangle(nullptr), {0.0f, 0.0f, 10.0f});
+    level->AddObject(sign);
+    view->DetachObject(sign);
+    constexpr JxVec2 Middle{98.0f, 51.0f};
+    EXPECT_EQ(view->PickAt(Middle), sign) << "no view shows it";
+    map->AttachObject(sign);
+    manager->RenderAllContexts();
+    EXPECT_EQ(view->PickAt(Middle), nullptr);
+    EXPECT_EQ(map->PickAt({49.0f, 25.5f}), sign);
+}
+
 TEST_F(RenderContextTest, PicksLinesThatPassNearby)
 {
     AttachCamera({});
