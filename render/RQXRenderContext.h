@@ -458,8 +458,9 @@ private:
 
     JxRect drawnExtents{1e6f, 1e6f, -1e6f, -1e6f};
     JxArray<DrawnObject> drawnObjects; ///< of the last frame in the window
-    JxArray<SubView> subViews;
-    int currentSubView = -1; ///< the one that is being drawn
+    JxArray<SubView> subViews;         ///< of this frame, or of the last one while that is over
+    int currentSubView = -1;           ///< the one that is being drawn
+    bool isFrameOver = false;
     RQX3dEntity* currentEntity = nullptr;
     DebugMode debug{*this};
     StereoView stereo;

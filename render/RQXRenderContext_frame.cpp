@@ -13,6 +13,8 @@
 #include "render/rasterizer/QXRenderStates.h"
 #include "render/rasterizer/ScopedStates.h"
 
+#include <utility>
+
 using Options = QXRenderOptions;
 using State = QXRenderStateId;
 using StageState = QXTextureStageState;
@@ -62,7 +64,8 @@ void RQXRenderContext::BeginFrame(bool keepStatistics)
 
 void RQXRenderContext::EndFrame()
 {
-    subViews.Clear();
+    // Clicks come between two frames.
+    isFrameOver = true;
     currentSubView = -1;
 }
 
@@ -118,12 +121,14 @@ QXResult RQXRenderContext::RenderWholeFrame(std::uint32_t options)
     if (rasterizer == nullptr)
         return QXResults::InvalidRenderContext;
     const QXScopedValue<int> underWay(framesUnderWay, framesUnderWay + 1);
+    if (DrawsForWindow() && std::exchange(isFrameOver, false))
+        subViews.Clear();
     std::optional<FrameWithinFrame> within;
     if (painting != nullptr)
         within.emplace(*this);
     PrepareFrameCamera(options);
     currentSubView = -1;
-    if ((options & Options::SubView) != 0) {
+    if ((options & Options::SubView) != 0 && DrawsForWindow()) {
         currentSubView = subViews.Count();
         SubView view;
         GetViewRectangle(view.view);

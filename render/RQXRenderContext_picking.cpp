@@ -180,10 +180,15 @@ RQX3dEntity* RQXRenderContext::PickAt(const JxVec2& point, QXPickResult* out, bo
 /// True when the views within the picture decide what lies there, if anything.
 bool RQXRenderContext::PickInSubViews(const JxVec2& place, QXRayHit& hit, bool includeUnpickable) const
 {
+    JxRect present;
+    GetViewRectangle(present);
     for (int i = subViews.Count() - 1; i >= 0; --i) {
         const SubView& view = subViews[i];
         if (!view.view.ContainsPoint(place) || view.camera == nullptr)
             continue;
+        // The scene itself can answer for the view drawn last, and finds lines, too.
+        if (isFrameOver && view.camera == AttachedCamera() && view.view == present)
+            return false;
         const Segment ray = ThroughCamera(*view.camera, place, view.view);
         NearestHit nearest(hit, view.camera->GetWorldTransform());
         for (RQX3dEntity* entity : view.entities) {

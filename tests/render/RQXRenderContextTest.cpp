@@ -720,14 +720,22 @@ TEST_F(RenderContextTest, PicksLinesThatPassNearby)
 
 TEST_F(RenderContextTest, ViewsWithinThePictureArePickedFirst)
 {
-    AttachCamera({});
+    RQXCamera* const camera = AttachCamera({});
     RQX3dEntity* const shape = AddShape(CreateTriangle(nullptr), {0.0f, 0.0f, 10.0f});
     DrawFrame(Options::Default | Options::SubView);
     EXPECT_EQ(view->PickAt({98.0f, 51.0f}), shape) << "though no scene has it";
-    context->DestroyObject(shape);
-    EXPECT_EQ(view->PickAt({98.0f, 51.0f}), nullptr);
+
+    // Between two frames, too.
+    camera->SetEntityFlags(camera->GetEntityFlags() | QX3dEntityFlags::KeepsViewRectangle);
+    view->SetViewRectangle({0.0f, 0.0f, 100.0f, 100.0f});
+    DrawFrame(Options::Default | Options::SubView);
+    view->SetViewRectangle({100.0f, 0.0f, 200.0f, 100.0f});
+    DrawFrame(Options::Default | Options::SubView);
     view->EndFrame();
-    EXPECT_EQ(view->PickAt({98.0f, 51.0f}), nullptr);
+    EXPECT_EQ(view->PickAt({48.0f, 51.0f}), shape);
+    EXPECT_EQ(view->PickAt({148.0f, 51.0f}), nullptr) << "the view drawn last asks the scene";
+    context->DestroyObject(shape);
+    EXPECT_EQ(view->PickAt({48.0f, 51.0f}), nullptr);
 }
 
 TEST_F(RenderContextTest, DrawsIntoTextures)
