@@ -198,7 +198,7 @@ public:
 
     /// Answers the 3D entity; the result may be null.
     RQX3dEntity* PickAt(const JxVec2& point, QXPickResult* out = nullptr, bool includeUnpickable = false);
-    RQX2dEntity* Pick2dAt(const JxVec2& point, bool includeUnpickable = false) const;
+    RQX2dEntity* Pick2dAt(const JxVec2& point, bool includeUnpickable = false);
     /// Entities whose extents lie in the rectangle, wholly or in part.
     JxArray<RQXRenderObject*> PickRectangle(const JxRect& rectangle, bool fullyInside) const;
 
@@ -439,6 +439,7 @@ private:
     int rasterizerValue = 0;
 
     QXViewport viewport{0, 0, 0, 0, 0.0f, 1.0f};
+    QXViewport viewportOf2d{}; ///< in which the 2D layers were last drawn for the window
     QXViewProjection projection;
     bool isProjectionCurrent = false;
     bool follows2dPlacement = false;

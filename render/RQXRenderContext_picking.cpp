@@ -1,4 +1,5 @@
 #include "Sources/QXEngineContext.h"
+#include "Sources/QXScopedValue.h"
 #include "Sources/objects/QXObjectCast.h"
 #include "behavior/scenes/QXScene.h"
 #include "entities/RQXCamera.h"
@@ -245,12 +246,14 @@ void RQXRenderContext::PickInScene(const JxVec2& point, const JxVec2& place, QXR
     }
 }
 
-RQX2dEntity* RQXRenderContext::Pick2dAt(const JxVec2& point, bool includeUnpickable) const
+RQX2dEntity* RQXRenderContext::Pick2dAt(const JxVec2& point, bool includeUnpickable)
 {
     const JxVec2 place{point.x - static_cast<float>(surface.x), point.y - static_cast<float>(surface.y)};
+    const QXScopedValue<QXViewport> drawn(viewport, viewportOf2d);
     for (const bool background : {false, true}) {
         RQX2dEntity* const root = Get2dRoot(background);
-        if (RQX2dEntity* found = root != nullptr ? root->FindUnderPoint(place, includeUnpickable) : nullptr)
+        if (RQX2dEntity* found =
+                root != nullptr ? root->FindUnderPoint(*this, place, includeUnpickable) : nullptr)
             return found;
     }
     return nullptr;

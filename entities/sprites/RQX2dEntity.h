@@ -152,12 +152,15 @@ public:
     JxRect FindPlace() const;
     /// Works out which part is visible in the render context; false when there is none.
     bool ComputeDrawRects(QXRenderContext* renderContext);
-    /// The frontmost entity at a point of the window, this one or one below it; null when there is none.
-    RQX2dEntity* FindUnderPoint(const JxVec2& point, bool includeUnpickable);
+    /// The frontmost entity that the render context shows at a point of its window, this one or one below it;
+    /// null when there is none.
+    RQX2dEntity* FindUnderPoint(QXRenderContext& renderContext, const JxVec2& point, bool includeUnpickable);
 
 protected:
     /// The part of the picture that is shown, in the units of whoever draws it.
     virtual JxRect GetSourceRect();
+    /// Whether a point of the visible part is hit, and not what lies behind it.
+    virtual bool IsOpaqueAt(const QXRenderContext& renderContext, const JxVec2& point) const;
     /// Without updateRelative a place in fractions stays what it is.
     void ApplyScreenRect(const JxRect& newRect, bool keepChildren, bool updateRelative);
 

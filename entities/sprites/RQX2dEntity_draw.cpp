@@ -1,5 +1,6 @@
 #include "Sources/QXEngineContext.h"
 #include "Sources/QXResult.h"
+#include "Sources/QXScopedValue.h"
 #include "Sources/managers/QXObjectHold.h"
 #include "Sources/objects/QXRenderContext.h"
 #include "behavior/scenes/QXLevel.h"
@@ -238,34 +239,39 @@ void RQX2dEntity::DrawWithMaterial(QXRenderContext& renderContext, QXRasterizerC
         target.ApplyViewport(viewport);
 }
 
-RQX2dEntity* RQX2dEntity::FindUnderPoint(const JxVec2& point, bool includeUnpickable)
+RQX2dEntity* RQX2dEntity::FindUnderPoint(QXRenderContext& renderContext, const JxVec2& point,
+                                         bool includeUnpickable)
 {
     if (HasObjectFlags(QXObjectFlags::HiddenWithChildren))
         return nullptr;
-    const QXRenderContext* const renderContext = GetContext()->GetMainRenderContext();
-    if (IsClippedByParent() && parent != nullptr && renderContext != nullptr &&
-        !GetClipArea(*renderContext).ClipTo(parent->drawRect))
-        return nullptr;
+    // Another render context may have drawn the entity since, and selections go by that.
+    const QXScopedValue<JxRect> drawnLast(drawRect, drawRect);
+    const QXScopedValue<JxRect> sourceOfLast(drawSourceRect, drawSourceRect);
+    const bool isVisible = ComputeDrawRects(&renderContext);
     for (int i = children.Count() - 1; i >= 0; --i) {
-        if (RQX2dEntity* found = children[i]->FindUnderPoint(point, includeUnpickable))
+        if (!isVisible && children[i]->IsClippedByParent())
+            continue;
+        if (RQX2dEntity* found = children[i]->FindUnderPoint(renderContext, point, includeUnpickable))
             return found;
     }
-
     const bool isCandidate = (includeUnpickable || IsPickEnabled()) && IsShown() &&
                              !HasObjectFlags(QXObjectFlags::InterfaceObject) &&
                              BelongsToScene(GetContext()->GetCurrentScene()) && !drawRect.IsAllZero() &&
                              drawRect.ContainsPoint(point);
-    if (!isCandidate)
-        return nullptr;
-    if (material == nullptr || renderContext == nullptr)
-        return this;
+    return isCandidate && IsOpaqueAt(renderContext, point) ? this : nullptr;
+}
+
+bool RQX2dEntity::IsOpaqueAt(const QXRenderContext& renderContext, const JxVec2& point) const
+{
+    if (material == nullptr)
+        return true;
     JxVec2 place = point;
     if (IsViewportRelative()) {
         JxRect view;
-        renderContext->GetViewRectangle(view);
+        renderContext.GetViewRectangle(view);
         place = {place.x - view.left, place.y - view.top};
     }
     const JxRect fractions = JxRect{place.x, place.y, place.x, place.y}.ToFractionsOf(rect);
     const JxVec2 texel = textureWindow.PointAtFractions({fractions.left, fractions.top});
-    return QXTestMaterialTexelAlpha(*material, texel.x, texel.y) ? this : nullptr;
+    return QXTestMaterialTexelAlpha(*material, texel.x, texel.y);
 }

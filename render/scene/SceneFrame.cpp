@@ -265,6 +265,8 @@ void SceneFrame::DrawLayer2D(std::uint32_t options, bool background)
     const std::uint32_t wanted = background ? Options::BackgroundLayer : Options::ForegroundLayer;
     if ((options & wanted) == 0 || root == nullptr || root->ChildCount2D() == 0)
         return;
+    if (view.DrawsForWindow())
+        view.viewportOf2d = view.viewport;
 
     JxCycleTimer timer;
     timer.Start();

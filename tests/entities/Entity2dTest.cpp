@@ -269,17 +269,17 @@ TEST_F(Entity2d, DrawsThePartThatIsInView)
     EXPECT_EQ(fog, 1u);
 
     // Only what belongs to the current scene is picked.
-    EXPECT_EQ(entity->FindUnderPoint({30, 40}, false), nullptr);
+    EXPECT_EQ(entity->FindUnderPoint(*view, {30, 40}, false), nullptr);
     auto* const level = Create<QXLevel>(QXClassIds::Level);
     level->CreateLevelScene();
     context->SetCurrentLevel(level);
     level->AddObject(entity);
-    EXPECT_EQ(entity->FindUnderPoint({30, 40}, false), entity);
-    EXPECT_EQ(entity->FindUnderPoint({70, 40}, false), nullptr);
+    EXPECT_EQ(entity->FindUnderPoint(*view, {30, 40}, false), entity);
+    EXPECT_EQ(entity->FindUnderPoint(*view, {70, 40}, false), nullptr);
     RQX2dEntity* const outside = Make("o", {1000, 1000, 1100, 1100});
     level->AddObject(outside);
     outside->Render2D(view.get());
-    EXPECT_EQ(outside->FindUnderPoint({0, 0}, false), nullptr);
+    EXPECT_EQ(outside->FindUnderPoint(*view, {0, 0}, false), nullptr);
     entity->SetVisibility(2);
     EXPECT_TRUE(inside->IsHiddenByAncestor());
     manager->Get2dRoot(false)->Render2D(view.get());

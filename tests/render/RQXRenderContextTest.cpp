@@ -679,6 +679,10 @@ TEST_F(RenderContextTest, PicksWhatItShowsItself)
     auto* const level = Create<QXLevel>(QXClassIds::Level);
     level->CreateLevelScene();
     context->SetCurrentLevel(level);
+    auto* const button = Create<RQX2dEntity>(QXClassIds::Entity2d);
+    button->SetScreenRect({150.0f, 70.0f, 170.0f, 90.0f});
+    view->AttachObject(button);
+    level->AddObject(button);
     RQXRenderContext* const map = Open();
     map->AttachObject(camera);
     map->AttachViewpointToCamera(camera);
@@ -692,6 +696,14 @@ TEST_F(RenderContextTest, PicksWhatItShowsItself)
     manager->RenderAllContexts();
     EXPECT_EQ(view->PickAt(Middle), nullptr);
     EXPECT_EQ(map->PickAt({49.0f, 25.5f}), sign);
+    EXPECT_EQ(view->Pick2dAt({160.0f, 80.0f}), button);
+    EXPECT_EQ(map->Pick2dAt({160.0f, 80.0f}), nullptr);
+
+    // The map may also be a part of the same picture, without the 2D layers.
+    camera->SetEntityFlags(camera->GetEntityFlags() | QX3dEntityFlags::KeepsViewRectangle);
+    view->SetViewRectangle({0.0f, 0.0f, 50.0f, 50.0f});
+    view->RenderFrame(Options::ClearDepth | Options::Present);
+    EXPECT_EQ(view->Pick2dAt({160.0f, 80.0f}), button);
 }
 
 TEST_F(RenderContextTest, PicksLinesThatPassNearby)
