@@ -13,6 +13,7 @@
 #include "render/rasterizer/QXRasterizerContext.h"
 #include "render/rasterizer/QXRasterizerDriver.h"
 
+#include <algorithm>
 #include <cstring>
 
 using Flags = QXBitmapDataFlags;
@@ -157,6 +158,23 @@ JxRect RQXSprite::GetSourceRect()
         return RQX2dEntity::GetSourceRect();
     LoadMissingPicture();
     return {0, 0, static_cast<float>(ImageWidth()), static_cast<float>(ImageHeight())};
+}
+
+bool RQXSprite::IsOpaqueAt(const QXRenderContext& renderContext, const JxVec2& point) const
+{
+    if (!RQX2dEntity::IsOpaqueAt(renderContext, point))
+        return false;
+    if (PickThreshold() == 0)
+        return true;
+    JxRect source;
+    JxRect screen;
+    GetDrawRects(source, screen);
+    const JxRect fractions = JxRect{point.x, point.y, point.x, point.y}.ToFractionsOf(screen);
+    const JxVec2 pixel = source.PointAtFractions({fractions.left, fractions.top});
+    // Points on the far borders are inside, too.
+    const int column = std::clamp(static_cast<int>(pixel.x), 0, std::max(ImageWidth() - 1, 0));
+    const int row = std::clamp(static_cast<int>(pixel.y), 0, std::max(ImageHeight() - 1, 0));
+    return ShownAlphaAt(column, row, CurrentSlot()) >= PickThreshold();
 }
 
 // How it is drawn

@@ -101,6 +101,7 @@ public:
 
 protected:
     JxRect GetSourceRect() override;
+    bool IsOpaqueAt(const QXRenderContext& renderContext, const JxVec2& point) const override;
     void SaveKeyColorAndSlot(QXChunk& chunk, std::uint32_t saveFlags) const;
     void SaveRenderOptions(QXChunk& chunk, const QXSceneFile* file) const;
 

@@ -5,6 +5,7 @@
 #include "Sources/files/QXFile.h"
 #include "Sources/managers/QXPathManager.h"
 #include "Sources/objects/QXObjectState.h"
+#include "behavior/scenes/QXLevel.h"
 #include "geometry/kernels/GeometryKernels.h"
 #include "mathlib/math/JxQuat.h"
 #include "mathlib/pictures/JxColor.h"
@@ -121,6 +122,28 @@ TEST_F(SpriteTest, DrawnFromVideoMemory)
     QXSceneFile file(context);
     ASSERT_EQ(sprite.LoadState(other.SaveState(&file, ~0u).get(), &file), QXResults::Ok);
     EXPECT_FALSE(sprite.IsInVideoMemory()) << "other pictures";
+}
+
+TEST_F(SpriteTest, ClicksPassThroughWhatDoesNotShow)
+{
+    auto* const level = Create<QXLevel>(QXClassIds::Level);
+    level->CreateLevelScene();
+    context->SetCurrentLevel(level);
+    view.viewRectangle = view.windowRectangle = {0.0f, 0.0f, 100.0f, 100.0f};
+    RQXSprite& sprite = *CreateSprite();
+    ASSERT_TRUE(sprite.Create(4, 4));
+    sprite.SetScreenRect({-20.0f, 10.0f, 20.0f, 50.0f}); // each pixel is ten times as large, half are cut off
+    level->AddObject(&sprite);
+    sprite.SetPixel(2, 3, 0x7F000000);
+    constexpr JxVec2 Hole{5.0f, 45.0f};
+    EXPECT_EQ(sprite.FindUnderPoint(view, Hole, false), &sprite);
+    sprite.SetPickThreshold(128);
+    EXPECT_EQ(sprite.FindUnderPoint(view, Hole, false), nullptr);
+    for (const JxVec2 place : {JxVec2{0.0f, 35.0f}, JxVec2{15.0f, 45.0f}, JxVec2{20.0f, 50.0f}})
+        EXPECT_EQ(sprite.FindUnderPoint(view, place, false), &sprite) << place.x;
+    sprite.SetKeyColor(0xFF000000);
+    sprite.EnableKeyColor(true);
+    EXPECT_EQ(sprite.FindUnderPoint(view, {15.0f, 45.0f}, false), nullptr);
 }
 
 TEST_F(SpriteTest, PicturesThatAreOnlyNamedAreLoadedToBeDrawn)
