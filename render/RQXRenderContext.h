@@ -73,6 +73,7 @@ public:
     // What is shown
 
     std::uint32_t GetContextBit() const override { return contextBit; }
+    /// 2D entities show in all render contexts as long as one has them.
     void AttachObject(RQXRenderObject* object) override;
     /// With all 3D entities below it.
     void AttachObjectTree(RQXRenderObject* object);
