@@ -244,6 +244,11 @@ RQX2dEntity* RQX2dEntity::FindUnderPoint(QXRenderContext& renderContext, const J
 {
     if (HasObjectFlags(QXObjectFlags::HiddenWithChildren))
         return nullptr;
+    const bool isCandidate = (includeUnpickable || IsPickEnabled()) && IsShown() &&
+                             !HasObjectFlags(QXObjectFlags::InterfaceObject) &&
+                             BelongsToScene(GetContext()->GetCurrentScene());
+    if (!isCandidate && children.IsEmpty())
+        return nullptr;
     // Another render context may have drawn the entity since, and selections go by that.
     const QXScopedValue<JxRect> drawnLast(drawRect, drawRect);
     const QXScopedValue<JxRect> sourceOfLast(drawSourceRect, drawSourceRect);
@@ -254,11 +259,9 @@ RQX2dEntity* RQX2dEntity::FindUnderPoint(QXRenderContext& renderContext, const J
         if (RQX2dEntity* found = children[i]->FindUnderPoint(renderContext, point, includeUnpickable))
             return found;
     }
-    const bool isCandidate = (includeUnpickable || IsPickEnabled()) && IsShown() &&
-                             !HasObjectFlags(QXObjectFlags::InterfaceObject) &&
-                             BelongsToScene(GetContext()->GetCurrentScene()) && !drawRect.IsAllZero() &&
-                             drawRect.ContainsPoint(point);
-    return isCandidate && IsOpaqueAt(renderContext, point) ? this : nullptr;
+    const bool isHit = isCandidate && !drawRect.IsAllZero() && drawRect.ContainsPoint(point) &&
+                       IsOpaqueAt(renderContext, point);
+    return isHit ? this : nullptr;
 }
 
 bool RQX2dEntity::IsOpaqueAt(const QXRenderContext& renderContext, const JxVec2& point) const

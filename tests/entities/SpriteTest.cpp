@@ -161,6 +161,10 @@ TEST_F(SpriteTest, PicturesThatAreOnlyNamedAreLoadedToBeDrawn)
         ASSERT_TRUE(sprite.LoadImage(file.c_str(), 1));
         sprite.SelectSlot(1);
         RQXSprite& loaded = *SaveAndLoad(sprite);
+        loaded.SetVisibility(0);
+        const int width = loaded.ImageWidth();
+        loaded.FindUnderPoint(view, {}, false);
+        EXPECT_EQ(loaded.ImageWidth(), width) << "nobody sees it";
         EXPECT_EQ(loaded.Draw(&view), QXResults::Ok);
         EXPECT_EQ(loaded.ImageWidth(), 8);
         EXPECT_EQ(loaded.HasSlotPixels(1), mode != QXBitmapStorageMode::Discard);
