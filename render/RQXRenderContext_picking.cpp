@@ -167,7 +167,8 @@ RQX3dEntity* RQXRenderContext::PickAt(const JxVec2& point, QXPickResult* out, bo
         const JxVec2 place{point.x - static_cast<float>(surface.x), point.y - static_cast<float>(surface.y)};
         JxRect view;
         GetViewRectangle(view);
-        if (!PickInSubViews(place, result.hit, includeUnpickable) && view.ContainsPoint(place))
+        const bool isDecided = DrawsForWindow() && PickInSubViews(place, result.hit, includeUnpickable);
+        if (!isDecided && view.ContainsPoint(place))
             PickInScene(point, place, result.hit, includeUnpickable);
     }
     result.entity = result.hit.entity;

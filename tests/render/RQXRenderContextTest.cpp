@@ -746,6 +746,11 @@ TEST_F(RenderContextTest, ViewsWithinThePictureArePickedFirst)
     view->EndFrame();
     EXPECT_EQ(view->PickAt({48.0f, 51.0f}), shape);
     EXPECT_EQ(view->PickAt({148.0f, 51.0f}), nullptr) << "the view drawn last asks the scene";
+    auto* const texture = Create<RQXTexture>(QXClassIds::Texture);
+    texture->Create(64, 64, 32, 0);
+    view->RedirectToTexture(texture);
+    EXPECT_EQ(view->PickAt({48.0f, 51.0f}), nullptr) << "another picture";
+    view->RedirectToTexture(nullptr);
     context->DestroyObject(shape);
     EXPECT_EQ(view->PickAt({48.0f, 51.0f}), nullptr);
 }
