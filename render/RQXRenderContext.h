@@ -440,7 +440,7 @@ private:
     int rasterizerValue = 0;
 
     QXViewport viewport{0, 0, 0, 0, 0.0f, 1.0f};
-    QXViewport viewportOf2d{}; ///< in which the 2D layers were last drawn for the window
+    std::array<QXViewport, 2> viewportsOf2d{}; ///< in which each 2D layer was last drawn for the window
     QXViewProjection projection;
     bool isProjectionCurrent = false;
     bool follows2dPlacement = false;

@@ -250,11 +250,13 @@ void RQXRenderContext::PickInScene(const JxVec2& point, const JxVec2& place, QXR
 RQX2dEntity* RQXRenderContext::Pick2dAt(const JxVec2& point, bool includeUnpickable)
 {
     const JxVec2 place{point.x - static_cast<float>(surface.x), point.y - static_cast<float>(surface.y)};
-    const QXScopedValue<QXViewport> drawn(viewport, viewportOf2d);
     for (const bool background : {false, true}) {
         RQX2dEntity* const root = Get2dRoot(background);
-        if (RQX2dEntity* found =
-                root != nullptr ? root->FindUnderPoint(*this, place, includeUnpickable) : nullptr)
+        const QXViewport shown = DrawsForWindow() ? viewportsOf2d[background] : viewport;
+        if (root == nullptr || shown.width == 0)
+            continue;
+        const QXScopedValue<QXViewport> drawn(viewport, shown);
+        if (RQX2dEntity* found = root->FindUnderPoint(*this, place, includeUnpickable))
             return found;
     }
     return nullptr;

@@ -266,7 +266,7 @@ void SceneFrame::DrawLayer2D(std::uint32_t options, bool background)
     if ((options & wanted) == 0 || root == nullptr || root->ChildCount2D() == 0)
         return;
     if (view.DrawsForWindow())
-        view.viewportOf2d = view.viewport;
+        view.viewportsOf2d[background] = view.viewport;
 
     JxCycleTimer timer;
     timer.Start();

@@ -681,8 +681,13 @@ TEST_F(RenderContextTest, PicksWhatItShowsItself)
     context->SetCurrentLevel(level);
     auto* const button = Create<RQX2dEntity>(QXClassIds::Entity2d);
     button->SetScreenRect({150.0f, 70.0f, 170.0f, 90.0f});
-    view->AttachObject(button);
-    level->AddObject(button);
+    auto* const backdrop = Create<RQX2dEntity>(QXClassIds::Entity2d);
+    backdrop->SetScreenRect({10.0f, 70.0f, 30.0f, 90.0f});
+    backdrop->SetBackLayer(true);
+    for (RQX2dEntity* entity : {button, backdrop}) {
+        view->AttachObject(entity);
+        level->AddObject(entity);
+    }
     RQXRenderContext* const map = Open();
     map->AttachObject(camera);
     map->AttachViewpointToCamera(camera);
@@ -703,6 +708,13 @@ TEST_F(RenderContextTest, PicksWhatItShowsItself)
     camera->SetEntityFlags(camera->GetEntityFlags() | QX3dEntityFlags::KeepsViewRectangle);
     view->SetViewRectangle({0.0f, 0.0f, 50.0f, 50.0f});
     view->RenderFrame(Options::ClearDepth | Options::Present);
+    EXPECT_EQ(view->Pick2dAt({160.0f, 80.0f}), button);
+    view->RenderFrame(Options::ClearDepth | Options::Present | Options::ForegroundLayer);
+    EXPECT_EQ(view->Pick2dAt({160.0f, 80.0f}), nullptr);
+    EXPECT_EQ(view->Pick2dAt({20.0f, 80.0f}), backdrop);
+    auto* const texture = Create<RQXTexture>(QXClassIds::Texture);
+    texture->Create(200, 100, 32, 0);
+    view->RedirectToTexture(texture);
     EXPECT_EQ(view->Pick2dAt({160.0f, 80.0f}), button);
 }
 
