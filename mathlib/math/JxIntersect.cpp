@@ -215,13 +215,9 @@ void JxBarycentricCoordinates(const JxVec3& point, const JxVec3& a, const JxVec3
     const float cv = c[axis2] - a[axis2];
     const float pu = point[axis1] - a[axis1];
     const float pv = point[axis2] - a[axis2];
-    if (bu != 0.0f) {
-        weightC = (bu * pv - pu * bv) / (bu * cv - cu * bv);
-        weightB = (pu - cu * weightC) / bu;
-    } else {
-        weightC = pu / cu;
-        weightB = (pv - weightC * cv) / bv;
-    }
+    const float area = bu * cv - cu * bv;
+    weightB = (pu * cv - cu * pv) / area;
+    weightC = (bu * pv - pu * bv) / area;
     weightA = 1.0f - (weightB + weightC);
 }
 

@@ -41,7 +41,10 @@ TEST(JxIntersect, FaceHitsHaveBarycentricWeights)
 {
     RandomMath random;
     for (int i = 0; i < 300; ++i) {
-        const JxVec3 a = random.Vec3(5), b = random.Vec3(5), c = random.Vec3(5);
+        const JxVec3 a = random.Vec3(5), c = random.Vec3(5);
+        JxVec3 b = random.Vec3(5);
+        if (i % 2 != 0)
+            b.x = std::nextafter(a.x, b.x); // stands upright but for rounding
         const JxVec3 normal = JxCrossVec3(b - a, c - a);
         if (JxLengthVec3(normal) < 1.0f)
             continue;
