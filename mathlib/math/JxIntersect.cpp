@@ -167,17 +167,25 @@ int JxPointInTriangle(const JxVec3& point, const JxVec3& a, const JxVec3& b, con
 
     const int u = axis1;
     const int v = axis2;
-    const auto extent = [&](int axis) {
-        return JxMax(a[axis], JxMax(b[axis], c[axis])) - JxMin(a[axis], JxMin(b[axis], c[axis]));
-    };
-    const float size = JxMax(extent(u), extent(v));
+    const auto low = [&](int axis) { return JxMin(a[axis], JxMin(b[axis], c[axis])); };
+    const auto high = [&](int axis) { return JxMax(a[axis], JxMax(b[axis], c[axis])); };
+    const float size = JxMax(high(u) - low(u), high(v) - low(v));
     // Beside small triangles, all of the tolerance would be a wide border. Those that are a point keep it.
     const float tolerance = size > 0.0f ? JxMin(0.001f * size * size, JxEpsilon) : JxEpsilon;
+    // Far from the origin the point itself is rounded. Beyond the tip of a narrow triangle, where its edges
+    // almost meet, this would reach far.
+    const float rounding = 3 * JxEpsilon * JxMax(size, JxMax(JxAbs(point[u]), JxAbs(point[v])));
+    const auto isBeside = [&](int axis) {
+        return point[axis] >= low(axis) - rounding && point[axis] <= high(axis) + rounding;
+    };
+    const float border = isBeside(u) && isBeside(v) ? rounding : 0.0f;
     // On which side of an edge the point lies: 1 or 2, or 3 for both when it lies on the edge.
     const auto side = [&](const JxVec3& from, const JxVec3& to) {
-        const float area =
-            (to[v] - from[v]) * (point[u] - from[u]) - (to[u] - from[u]) * (point[v] - from[v]);
-        return area < -tolerance ? 1 : area < tolerance ? 3 : 2;
+        const float du = to[u] - from[u];
+        const float dv = to[v] - from[v];
+        const float area = dv * (point[u] - from[u]) - du * (point[v] - from[v]);
+        const float margin = tolerance + border * (JxAbs(du) + JxAbs(dv));
+        return area < -margin ? 1 : area < margin ? 3 : 2;
     };
     return side(a, b) & side(b, c) & side(c, a);
 }

@@ -39,7 +39,7 @@ bool JxIntersectSegmentPlane(const JxRay& segment, const JxPlane& plane, JxVec3&
 bool JxIntersectSegmentPlaneFront(const JxRay& segment, const JxPlane& plane, JxVec3& hit, float& t);
 
 /// Whether a point of the triangle's plane lies in the triangle: 0 outside, 1 or 2 inside, by the winding,
-/// 3 for a triangle without area. The test drops the axis along which the normal is longest; axis1 and axis2
+/// 3 when rounding hides it. The test drops the axis along which the normal is longest; axis1 and axis2
 /// receive the two that are left (0 to 2).
 int JxPointInTriangle(const JxVec3& point, const JxVec3& a, const JxVec3& b, const JxVec3& c,
                       const JxVec3& normal, int& axis1, int& axis2);

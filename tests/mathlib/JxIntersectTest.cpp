@@ -72,6 +72,33 @@ TEST(JxIntersect, FaceHitsHaveBarycentricWeights)
     }
 }
 
+TEST(JxIntersect, NoRayPassesBetweenTwoFaces)
+{
+    RandomMath random;
+    int passed = 0;
+    for (int i = 0; i < 10000; ++i) {
+        const JxVec3 a = random.Vec3(50), b = random.Vec3(50);
+        const JxVec3 middle = (a + b) * 0.5f, toSide = random.Vec3(50);
+        const JxVec3 normal = JxNormalizeVec3(JxCrossVec3(b - a, toSide));
+        const JxVec3 target = a + (b - a) * random.Float(0.1f, 0.9f);
+        const JxRay ray{target + normal * 10.0f, -normal};
+        JxVec3 hit;
+        float t;
+        int u, v;
+        passed += JxIntersectRayFace(ray, a, b, middle + toSide, normal, hit, t, u, v) == 0 &&
+                  JxIntersectRayFace(ray, b, a, middle - toSide, normal, hit, t, u, v) == 0;
+    }
+    EXPECT_LE(passed, 2);
+
+    // A post 20 km away, and a ray 20 cm above it
+    const JxVec3 a{2e6f, 0, 0}, b{2e6f + 5, 0, 0}, c{2e6f, 300, 0};
+    JxVec3 hit;
+    float t;
+    int u, v;
+    EXPECT_NE(JxIntersectRayFace({{2e6f, 290, 9}, -JxAxisZ}, a, b, c, JxAxisZ, hit, t, u, v), 0);
+    EXPECT_EQ(JxIntersectRayFace({{2e6f, 320, 9}, -JxAxisZ}, a, b, c, JxAxisZ, hit, t, u, v), 0);
+}
+
 TEST(JxIntersect, BoxEntryAndExit)
 {
     JxVec3 entry, exit, entryNormal, exitNormal;
