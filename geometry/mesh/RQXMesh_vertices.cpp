@@ -359,8 +359,12 @@ void RQXMesh::ChangeFrame(const JxMat4& matrix, bool withSkin)
         JxTransformStridedPoints(positions, positions, matrix, GetDeformVertexCount());
     }
     if (IsMadeOfPatches() || GetLitMode() == QXLitMode::Lit) {
+        // Stretched with the surface, they would no longer stand upright on it.
+        JxMat4 turn = matrix;
+        if (JxInvertAffineMatrix(turn, matrix))
+            JxTransposeMatrix(turn, turn);
         for (QXMeshVertex& vertex : vertices)
-            vertex.normal = JxNormalizeVec3(JxRotateVector(vertex.normal, matrix, vertex.normal));
+            vertex.normal = JxNormalizeVec3(JxRotateVector(vertex.normal, turn, vertex.normal));
         NormalsChanged();
     }
     DeformPositionsDone(IsMadeOfPatches(), true);

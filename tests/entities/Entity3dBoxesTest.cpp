@@ -133,5 +133,13 @@ TEST_F(Entity3dBoxes, RebasedMeshesShowTheSameSide)
         mesh->GetVertexNormal(0, normal);
         EXPECT_EQ(normal, (JxVec3{isTurned ? -1.0f : 1.0f, 0.0f, 0.0f}));
     }
+
+    // The slope between x and y is flatter once x is stretched.
+    entity->SetScaling({3.0f, 1.0f, 1.0f});
+    mesh->SetVertexNormal(0, {0.6f, 0.8f, 0.0f});
+    entity->RebaseOnto(nullptr);
+    JxVec3 normal;
+    mesh->GetVertexNormal(0, normal);
+    EXPECT_NEAR(normal.x / normal.y, 0.25f, 1e-5f);
 }
 } // namespace
