@@ -711,7 +711,7 @@ void RQXObjectAnimation::MoveVertices(float time)
     // The keys are those of another of the entity's meshes, such as the one that this simplifies.
     if (count < QueryMorphVertexCount() && entity->MeshCount() > 1)
         return;
-    const bool withNormals = HasMorphNormals() && (mesh->GetMeshFlags() & QXMeshFlags::Prelit) == 0;
+    const bool withNormals = HasMorphNormals();
     const JxScratchBuffer scratch(withNormals ? count * sizeof(JxPackedNormal) : 0);
     auto* const packed = static_cast<JxPackedNormal*>(scratch.Data());
     if (withNormals)

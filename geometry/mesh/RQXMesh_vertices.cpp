@@ -261,9 +261,9 @@ void RQXMesh::PoseDone(bool rebuildNormals, bool faceNormalsStale)
 {
     if (!tangents.IsEmpty())
         BuildTangentFrames();
-    if (rebuildNormals && GetLitMode() == QXLitMode::Lit)
+    if (rebuildNormals)
         BuildNormals();
-    else if (rebuildNormals || faceNormalsStale)
+    else if (faceNormalsStale)
         meshFlags &= ~Flags::FaceNormalsValid;
     ForgetPose();
     RefreshPositions();
@@ -358,15 +358,13 @@ void RQXMesh::ChangeFrame(const JxMat4& matrix, bool withSkin)
         TransformShapes(matrix, withSkin);
         JxTransformStridedPoints(positions, positions, matrix, GetDeformVertexCount());
     }
-    if (IsMadeOfPatches() || GetLitMode() == QXLitMode::Lit) {
-        // Stretched with the surface, they would no longer stand upright on it.
-        JxMat4 turn = matrix;
-        if (JxInvertAffineMatrix(turn, matrix))
-            JxTransposeMatrix(turn, turn);
-        for (QXMeshVertex& vertex : vertices)
-            vertex.normal = JxNormalizeVec3(JxRotateVector(vertex.normal, turn, vertex.normal));
-        NormalsChanged();
-    }
+    // Stretched with the surface, the normals would no longer stand upright on it.
+    JxMat4 turn = matrix;
+    if (JxInvertAffineMatrix(turn, matrix))
+        JxTransposeMatrix(turn, turn);
+    for (QXMeshVertex& vertex : vertices)
+        vertex.normal = JxNormalizeVec3(JxRotateVector(vertex.normal, turn, vertex.normal));
+    NormalsChanged();
     DeformPositionsDone(IsMadeOfPatches(), true);
 }
 

@@ -131,7 +131,7 @@ TEST_F(RQXObjectAnimationTest, MovesVerticesAndWeighsBlendShapes)
 {
     auto* const mesh = Create<QXMesh>(QXClassIds::Mesh);
     mesh->SetVertexCount(2);
-    mesh->SetLitMode(QXLitMode::Lit);
+    mesh->SetLitMode(QXLitMode::Prelit); // reflections use normals all the same
     QXBlendShapeData shapes;
     shapes.names.PushBack("Smile");
     mesh->SetBlendShapes(shapes);

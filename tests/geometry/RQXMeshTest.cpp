@@ -145,7 +145,6 @@ TEST_F(MeshTest, NormalsFollowWhenAMeshIsMoved)
 {
     for (QXLitMode mode : {QXLitMode::Lit, QXLitMode::Prelit}) {
         SCOPED_TRACE(static_cast<int>(mode));
-        const bool isLit = mode == QXLitMode::Lit;
         QXMesh* const mesh = CreateMesh();
         mesh->SetLitMode(mode);
         mesh->SetVertexCount(3);
@@ -157,11 +156,11 @@ TEST_F(MeshTest, NormalsFollowWhenAMeshIsMoved)
         const QXVertexArray<JxVec3> normals = mesh->GetNormalArray();
         ExpectNear(normals[2], {0, 0, 1});
 
-        // Half a turn about the y axis. Prelit meshes keep their normals.
+        // Half a turn about the y axis
         mesh->RotateVertices(JxAxisY, 3.14159265f);
         ExpectNear(mesh->GetPositionArray()[1], {-1, 0, 0});
         ExpectNear(mesh->GetFaceNormal(0), {0, 0, -1});
-        ExpectNear(normals[2], {0, 0, isLit ? -1.0f : 1.0f});
+        ExpectNear(normals[2], {0, 0, -1});
 
         const JxVec3 pivot{-1, 0, 0};
         normals[2] = {0.6f, 0, 0.8f};
