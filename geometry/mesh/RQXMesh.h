@@ -506,6 +506,7 @@ private:
     void ChangeChannelTriangles(const std::function<void(JxArray<std::uint32_t>&)>& change);
     void RenumberVertices(const JxArray<std::int32_t>& newIndexes, int newCount);
     JxBitSet FindUsedVertices() const;
+    int NumberAlike(JxArray<std::int32_t>& numbers, bool withNormals);
     JxArray<QXObjectAnimation*> ListVertexAnimations(int vertexCount) const;
 
     template <class Condition>

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <set>
 
 using Flags = QXMeshFlags;
 
@@ -48,6 +49,34 @@ std::uint32_t FindLastLevel(const JxArray<std::uint32_t>& collapseMap, const std
         if (IsDegenerate(triangle))
             return level;
     }
+}
+
+/// The triangles between places, three indexes for each. Those of both sides of a sheet are one.
+JxArray<std::uint32_t> ListPlaceTriangles(const JxArray<std::uint32_t>& indices,
+                                          const JxArray<std::int32_t>& places)
+{
+    JxArray<std::uint32_t> listed(indices.Count());
+    std::set<Triangle> known;
+    for (int i = 0; i < indices.Count(); i += 3) {
+        Triangle triangle;
+        for (int corner = 0; corner < 3; ++corner)
+            triangle[corner] = static_cast<std::uint32_t>(places[static_cast<int>(indices[i + corner])]);
+        Triangle sorted = triangle;
+        std::sort(sorted.begin(), sorted.end());
+        if (IsDegenerate(triangle) || !known.insert(sorted).second)
+            continue;
+        for (const std::uint32_t place : triangle)
+            listed.PushBack(place);
+    }
+    return listed;
+}
+
+/// The one of these vertices whose normal is most like the given one.
+int FindMostEven(const JxArray<QXMeshVertex>& vertices, const JxArray<int>& candidates, const JxVec3& normal)
+{
+    return *std::max_element(candidates.begin(), candidates.end(), [&](int a, int b) {
+        return JxDotVec3(vertices[a].normal, normal) < JxDotVec3(vertices[b].normal, normal);
+    });
 }
 
 /// Two levels and how far the wanted one lies from the lower towards the higher.
@@ -171,16 +200,43 @@ QXResult RQXMesh::BuildProgressiveMesh()
     return QXResults::Ok;
 }
 
-/// Gives the vertices and faces the order that all levels need.
+/// Gives the vertices and faces the order that all levels need. Vertices that differ in their normals alone
+/// are one place of the surface. They go together, or each would take its faces with it.
 void RQXMesh::OrderByWorth()
 {
-    JxArray<JxVec3> positions(vertices.Count());
-    for (const QXMeshVertex& vertex : vertices)
-        positions.PushBack(vertex.position);
-    EdgeCollapse collapse(positions, faceIndices);
+    JxArray<std::int32_t> places;
+    const int placeCount = NumberAlike(places, false);
+    JxArray<JxVec3> positions(placeCount);
+    for (int i = 0; i < vertices.Count(); ++i)
+        if (places[i] == positions.Count())
+            positions.PushBack(vertices[i].position);
+    EdgeCollapse collapse(positions, ListPlaceTriangles(faceIndices, places));
     collapse.Run();
-    RenumberVertices(collapse.GetNewIndexes(), vertices.Count());
-    progressive->collapseMap = collapse.GetCollapseMap();
+
+    // The vertices of each place, in the order of their worth
+    JxArray<JxArray<int>> members;
+    members.Resize(placeCount);
+    for (int i = 0; i < vertices.Count(); ++i)
+        members[collapse.GetNewIndexes()[places[i]]].PushBack(i);
+    JxArray<std::int32_t> newIndexes;
+    newIndexes.Resize(vertices.Count());
+    int next = 0;
+    for (const JxArray<int>& place : members)
+        for (const int vertex : place)
+            newIndexes[vertex] = next++;
+
+    JxArray<std::uint32_t>& collapseMap = progressive->collapseMap;
+    collapseMap.Reserve(vertices.Count());
+    for (int place = 0; place < placeCount; ++place) {
+        const JxArray<int>& targets = members[static_cast<int>(collapse.GetCollapseMap()[place])];
+        for (const int vertex : members[place]) {
+            // Into the one of the same face, or of the face that goes on most evenly.
+            const int target =
+                place == 0 ? targets[0] : FindMostEven(vertices, targets, vertices[vertex].normal);
+            collapseMap.PushBack(static_cast<std::uint32_t>(newIndexes[target]));
+        }
+    }
+    RenumberVertices(newIndexes, vertices.Count());
 
     JxArray<QXMeshFace> sortedFaces(faces.Count());
     JxArray<std::uint32_t> sortedIndices(faceIndices.Count());

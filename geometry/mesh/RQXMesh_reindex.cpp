@@ -246,12 +246,26 @@ void RQXMesh::MergeVertices()
     if (vertices.IsEmpty())
         return;
     CheckIndices();
+    JxArray<std::int32_t> newIndexes;
+    if (const int count = NumberAlike(newIndexes, true); count != vertices.Count())
+        RenumberVertices(newIndexes, count);
+}
 
+/// Gives vertices the same number when the mesh and its companions hold the same for them, from 0 in the
+/// order of the first ones. Answers how many numbers there are.
+int RQXMesh::NumberAlike(JxArray<std::int32_t>& numbers, bool withNormals)
+{
+    JxArray<QXMeshVertex> compared = vertices;
+    if (!withNormals)
+        for (QXMeshVertex& vertex : compared)
+            vertex.normal = JxZeroVec3;
     VertexComparison comparison(blendShapes, vertices.Count());
-    comparison.Add(vertices);
+    comparison.Add(compared);
     comparison.Add(colors);
-    comparison.Add(tangents);
-    comparison.Add(binormals);
+    if (withNormals) {
+        comparison.Add(tangents);
+        comparison.Add(binormals);
+    }
     for (const QXMeshChannel& channel : channels) {
         comparison.Add(channel.data, channel.ElementFloats());
         comparison.Add(channel.colors);
@@ -266,22 +280,21 @@ void RQXMesh::MergeVertices()
             const QXMorphKey& key = *animation->FetchMorphController()->FetchKey(i);
             if (key.GetVertexCount() == vertices.Count()) {
                 comparison.Add(key.GetPositions());
-                comparison.Add(key.GetNormals());
+                if (withNormals)
+                    comparison.Add(key.GetNormals());
             }
         }
 
-    JxHashMap<VertexKey, int, VertexKeyTraits> merged(vertices.Count());
-    JxArray<std::int32_t> newIndexes;
-    newIndexes.Resize(vertices.Count());
+    JxHashMap<VertexKey, int, VertexKeyTraits> found(vertices.Count());
+    numbers.Resize(vertices.Count());
     for (int i = 0; i < vertices.Count(); ++i) {
         const VertexKey key{&comparison, i};
-        const int* const present = merged.FindValue(key);
-        newIndexes[i] = present != nullptr ? *present : merged.Count();
+        const int* const present = found.FindValue(key);
+        numbers[i] = present != nullptr ? *present : found.Count();
         if (present == nullptr)
-            merged.Insert(key, merged.Count());
+            found.Insert(key, found.Count());
     }
-    if (merged.Count() != vertices.Count())
-        RenumberVertices(newIndexes, merged.Count());
+    return found.Count();
 }
 
 void RQXMesh::RemoveDegenerateFaces()

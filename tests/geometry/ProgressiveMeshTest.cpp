@@ -83,6 +83,28 @@ TEST_F(ProgressiveMeshTest, FlatPartsGoFirst)
     EXPECT_LT(peak, 40) << "most of the 49 vertices inside go before it";
 }
 
+TEST_F(ProgressiveMeshTest, FacesWithVerticesOfTheirOwnStayJoined)
+{
+    QXMesh& mesh = *CreateWaves(20, 20);
+    mesh.SplitVertices();
+    mesh.BuildNormals();
+    ASSERT_EQ(mesh.BuildProgressiveMesh(), 0);
+    const QXVertexArray<JxVec3> positions = mesh.GetPositionArray();
+    for (const int level : {1200, 600, 300}) {
+        mesh.SetRenderedVertexCount(level);
+        const JxArray<std::uint32_t> drawn = DrawnVertices(mesh);
+        float area = 0; // as seen from above
+        for (int i = 0; i < drawn.Count(); i += 3) {
+            const JxVec3& a = positions[static_cast<int>(drawn[i])];
+            const JxVec3& b = positions[static_cast<int>(drawn[i + 1])];
+            const JxVec3& c = positions[static_cast<int>(drawn[i + 2])];
+            area += JxCrossVec3(b - a, c - a).z / 2;
+        }
+        EXPECT_NEAR(area, 400, 20) << level;
+        EXPECT_LT(drawn.Count(), 2 * level) << "faces go with their vertices";
+    }
+}
+
 TEST_F(ProgressiveMeshTest, CompanionsFollowTheNewOrder)
 {
     QXMesh& mesh = *CreateWaves(5, 5);
