@@ -60,20 +60,19 @@ void RQXMaterial::SetEffect(int number)
     const QXMaterialEffectInfo* const info = FindEffect(GetContext(), effect);
     if (info == nullptr || info->parameterType == QXGuid())
         return;
-    const char* const name = info->parameterDescription.CStr();
     QXParameter* parameter = GetEffectParameter();
     if (parameter == nullptr) {
         parameter = static_cast<QXParameter*>(GetContext()->CreateObject(
-            QXClassIds::Parameter, name, IsDynamic() ? +QXCreationOptions::Dynamic : 0));
-        if (parameter != nullptr)
-            parameter->ChangeTypeByGuid(info->parameterType);
+            QXClassIds::Parameter, nullptr, IsDynamic() ? +QXCreationOptions::Dynamic : 0));
         effectParameter = parameter != nullptr ? parameter->GetId() : 0;
-        return;
+        if (parameter == nullptr)
+            return;
     }
-    parameter->SetName(name);
+    parameter->SetName(info->parameterDescription.CStr());
     if (parameter->GetTypeGuid() != info->parameterType) {
         parameter->ChangeTypeByGuid(info->parameterType);
-        parameter->ParseValueText(info->parameterDefault.CStr());
+        if (!info->parameterDefault.IsEmpty())
+            parameter->ParseValueText(info->parameterDefault.CStr());
     }
 }
 

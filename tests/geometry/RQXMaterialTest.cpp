@@ -182,6 +182,7 @@ TEST_F(RQXMaterialTest, EffectsHaveTheParameterThatTheyDescribe)
     QXMaterialEffectInfo info;
     info.parameterType = QXParameterTypes::Integer;
     info.parameterDescription = "Mode";
+    info.parameterDefault = "3";
     const int mode = manager->AddEffect(info);
     info.parameterType = QXParameterTypes::Float;
     info.parameterDescription = "Scale";
@@ -194,6 +195,9 @@ TEST_F(RQXMaterialTest, EffectsHaveTheParameterThatTheyDescribe)
     ASSERT_NE(parameter, nullptr);
     EXPECT_STREQ(parameter->GetName(), "Mode");
     EXPECT_EQ(parameter->GetTypeGuid(), QXParameterTypes::Integer);
+    int choice = 0;
+    parameter->CopyValueOut(&choice);
+    EXPECT_EQ(choice, 3);
 
     material->SetEffect(scaling);
     EXPECT_EQ(material->GetEffectParameter(), parameter);
