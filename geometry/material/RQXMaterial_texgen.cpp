@@ -149,6 +149,9 @@ std::uint32_t RQXMaterial::ApplyTexGen(QXRenderContext& renderContext, int mode,
     case QXTexGenMode::CubeMapSkyMap:
     case QXTexGenMode::CubeMapNormals:
     case QXTexGenMode::CubeMapPositions:
+        if (mode == QXTexGenMode::CubeMapPositions &&
+            renderContext.NoteTexGen(this, mode, referential, stageNumber))
+            return QXMaterialEffectResult::Coordinates;
         flags = ThreeCoordinates;
         source = mode == QXTexGenMode::CubeMapReflect   ? +QXCoordinateSource::Reflection
                  : mode == QXTexGenMode::CubeMapNormals ? +QXCoordinateSource::Normals

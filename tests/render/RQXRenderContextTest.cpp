@@ -1,6 +1,7 @@
 #include "render/RQXRenderContext.h"
 
 #include "Sources/QXEngine.h"
+#include "behavior/parameters/QXParameter.h"
 #include "behavior/scenes/QXLevel.h"
 #include "entities/RQXCamera.h"
 #include "entities/RQXLight.h"
@@ -16,6 +17,7 @@
 #include "platform/system/SystemBitmap.h"
 #include "platform/system/SystemKeys.h"
 #include "platform/system/SystemWindow.h"
+#include "render/QXMaterialEffect.h"
 #include "render/rasterizer/QXRasterizerDriver.h"
 #include "tests/support/FakeImageReader.h"
 #include "tests/support/RenderEngineTest.h"
@@ -349,6 +351,37 @@ TEST_F(RenderContextTest, SpritesOfOneMaterialAreOneDraw)
     };
     EXPECT_EQ(leftmost(draws[0]), -1.0f);
     EXPECT_EQ(std::ranges::min(single, {}, leftmost).vertices[0].diffuse, draws[0].vertices[0].diffuse);
+}
+
+TEST_F(RenderContextTest, EffectsDontDependOnWhatIsDrawnBefore)
+{
+    AttachCamera({});
+    QXMaterial* materials[2];
+    for (QXMaterial*& material : materials) {
+        material = CreateMaterial({1.0f, 0.0f, 0.0f, 1.0f});
+        for (int i = 0; i < 2; ++i) {
+            auto* const texture = Create<RQXTexture>(QXClassIds::Texture);
+            texture->Create(4, 4, 32, 0);
+            material->SetTexture(i, texture);
+        }
+    }
+    QXMaterial* const shown = materials[1];
+    RQX3dEntity* const neighbour = AddShape(CreateTriangle(materials[0]), {0.0f, 0.0f, 20.0f});
+    AddShape(CreateTriangle(shown), {0.0f, 0.0f, 30.0f});
+    const auto drawShown = [&] {
+        const std::vector<RecordedDraw> draws = DrawFrame();
+        return *std::ranges::find(draws, 30.0f, [](const RecordedDraw& draw) { return draw.world[3][2]; });
+    };
+
+    shown->SetEffect(QXMaterialEffect::TexGen);
+    ASSERT_EQ(shown->GetEffectParameter()->ParseValueText("CubeMap Positions"), 0);
+    for (const float turn : {0.0f, 1.0f}) {
+        JxMat4 matrix;
+        JxMatrixFromAxisAngle(matrix, JxAxisY, turn);
+        matrix[3][2] = 20.0f;
+        neighbour->SetWorldTransform(matrix);
+        EXPECT_EQ(drawShown().textureMatrices.at(0), JxIdentityMatrix) << turn;
+    }
 }
 
 TEST_F(RenderContextTest, MirroredSpritesShowTheirFront)

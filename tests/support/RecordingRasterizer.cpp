@@ -153,6 +153,7 @@ public:
                           GetMaterial(),
                           textures,
                           {},
+                          RasterizerRecorder::Instance().textureMatrices,
                           GetStateCache()};
         for (std::size_t stage = 0; stage < textures.size(); ++stage)
             draw.pictures[stage] = textures[stage] != 0 ? loadedPictures[textures[stage]] : 0;

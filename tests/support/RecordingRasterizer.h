@@ -33,6 +33,7 @@ struct RecordedDraw
     QXLightingMaterial material;
     std::array<int, QXStateCache::StageCount> textures;         ///< bound to each stage, 0 for none
     std::array<std::size_t, QXStateCache::StageCount> pictures; ///< hashes of what these show
+    std::map<int, JxMat4> textureMatrices;                      ///< of each stage
     QXStateCache states;
 };
 
