@@ -157,6 +157,7 @@ private:
     void ApplyBaseTexture(QXRenderContext& renderContext, int stageNumber);
     static void UsePlainCoordinates(QXRasterizerContext& target, int stageNumber, int set);
     void ApplyFiltersAndAddressing(QXRasterizerContext& target, int stageNumber) const;
+    void ApplyAlphaTest(QXRasterizerContext& target) const;
 
     void SaveColorsAndStates(QXChunk& chunk) const;
     void SaveEffect(QXChunk& chunk, const QXSceneFile* file, std::uint32_t saveFlags) const;

@@ -34,13 +34,8 @@ bool RQXMaterial::ApplyToContext(QXRenderContext* renderContext, bool lighting, 
     target->WriteRenderState(QXRenderStateId::DepthWrite, IsDepthWriteOn());
     target->WriteRenderState(QXRenderStateId::DepthFunction, depthFunction);
 
-    if (!hasOwnAlphaTest) {
-        target->WriteRenderState(QXRenderStateId::AlphaTest, IsAlphaTestOn());
-        if (IsAlphaTestOn()) {
-            target->WriteRenderState(QXRenderStateId::AlphaFunction, alphaFunction);
-            target->WriteRenderState(QXRenderStateId::AlphaReference, alphaReference);
-        }
-    }
+    if (!hasOwnAlphaTest)
+        ApplyAlphaTest(*target);
     target->WriteRenderState(QXRenderStateId::AlphaBlend, IsAlphaBlendOn());
     if (IsAlphaBlendOn() && stageNumber == 0) {
         target->WriteRenderState(QXRenderStateId::SourceBlend, stage.sourceBlend);
@@ -93,4 +88,13 @@ void RQXMaterial::ApplyFiltersAndAddressing(QXRasterizerContext& target, int sta
     target.WriteTextureStageState(stageNumber, State::MinFilter, stage.minFilter);
     for (const std::uint32_t address : {State::AddressMode, State::AddressU, State::AddressV})
         target.WriteTextureStageState(stageNumber, address, stage.addressMode);
+}
+
+void RQXMaterial::ApplyAlphaTest(QXRasterizerContext& target) const
+{
+    target.WriteRenderState(QXRenderStateId::AlphaTest, IsAlphaTestOn());
+    if (IsAlphaTestOn()) {
+        target.WriteRenderState(QXRenderStateId::AlphaFunction, alphaFunction);
+        target.WriteRenderState(QXRenderStateId::AlphaReference, alphaReference);
+    }
 }

@@ -11,6 +11,7 @@
 #include "render/rasterizer/QXRasterizerDriver.h"
 
 #include <cmath>
+#include <tuple>
 
 // Texture coordinates that a stage makes for itself, and what else depends on where the drawn entity stands.
 
@@ -188,6 +189,8 @@ std::uint32_t RQXMaterial::ApplyFloorDot3Lighting(QXRenderContext& renderContext
     else
         target.BindTexture(0, stageNumber);
     textures[0]->ApplyToStage(&renderContext, false, stageNumber + 1);
+    if (IsAlphaTestOn())
+        ApplyAlphaTest(target); // which textures switch off
 
     // The light's direction in the frame of the floor, as a colour.
     QXParameter* const parameter = GetEffectParameter();
@@ -211,11 +214,22 @@ std::uint32_t RQXMaterial::ApplyFloorDot3Lighting(QXRenderContext& renderContext
         UsePlainCoordinates(target, used, stageNumber);
         ApplyFiltersAndAddressing(target, used);
     }
-    target.WriteTextureStageState(stageNumber, State::ColorOperation, QXTextureCombineOp::DotProduct3);
-    target.WriteTextureStageState(stageNumber, State::ColorArgument1, QXTextureArgument::Texture);
-    target.WriteTextureStageState(stageNumber, State::ColorArgument2, QXTextureArgument::Factor);
-    target.WriteTextureStageState(stageNumber + 1, State::ColorOperation, QXTextureCombineOp::Modulate);
-    target.WriteTextureStageState(stageNumber + 1, State::ColorArgument1, QXTextureArgument::Texture);
-    target.WriteTextureStageState(stageNumber + 1, State::ColorArgument2, QXTextureArgument::Current);
+    using Combine = QXTextureCombineOp;
+    using Argument = QXTextureArgument;
+    const std::tuple<int, std::uint32_t, std::uint32_t> states[] = {
+        {0, State::ColorOperation, Combine::DotProduct3},
+        {0, State::ColorArgument1, Argument::Texture},
+        {0, State::ColorArgument2, Argument::Factor},
+        {0, State::AlphaOperation, Combine::SelectArgument1},
+        {0, State::AlphaArgument1, Argument::Current},
+        {1, State::ColorOperation, Combine::Modulate},
+        {1, State::ColorArgument1, Argument::Texture},
+        {1, State::ColorArgument2, Argument::Current},
+        {1, State::AlphaOperation, Combine::Modulate},
+        {1, State::AlphaArgument1, Argument::Texture},
+        {1, State::AlphaArgument2, Argument::Current},
+    };
+    for (const auto& [place, state, value] : states)
+        target.WriteTextureStageState(stageNumber + place, state, value);
     return QXMaterialEffectResult::Textures;
 }

@@ -95,6 +95,7 @@ TEST_F(MaterialEffectsTest, FloorsAreLitByTheirNormals)
     EXPECT_EQ(factor, 0xFF800180u);
     EXPECT_EQ(StateOf(0, StageState::ColorOperation), 24u);
     EXPECT_EQ(StateOf(1, StageState::ColorOperation), 4u);
+    EXPECT_EQ(StateOf(1, StageState::AlphaOperation), 4u) << "clear parts of the picture are clear";
 }
 
 TEST_F(MaterialEffectsTest, TexturesAreCombined)

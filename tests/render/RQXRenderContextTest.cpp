@@ -355,6 +355,7 @@ TEST_F(RenderContextTest, SpritesOfOneMaterialAreOneDraw)
 
 TEST_F(RenderContextTest, EffectsDontDependOnWhatIsDrawnBefore)
 {
+    using StageState = QXTextureStageState;
     AttachCamera({});
     QXMaterial* materials[2];
     for (QXMaterial*& material : materials) {
@@ -381,6 +382,16 @@ TEST_F(RenderContextTest, EffectsDontDependOnWhatIsDrawnBefore)
         matrix[3][2] = 20.0f;
         neighbour->SetWorldTransform(matrix);
         EXPECT_EQ(drawShown().textureMatrices.at(0), JxIdentityMatrix) << turn;
+    }
+
+    shown->SetEffect(QXMaterialEffect::FloorDotProduct3Lighting);
+    shown->SetAlphaTest(true);
+    for (const bool batching : {false, true}) {
+        Write("QX2_3D/BatchingDisable", !batching);
+        RecordedDraw draw = drawShown();
+        EXPECT_EQ(draw.State(State::AlphaTest), 1u) << batching;
+        EXPECT_EQ(draw.states.StageState(1, StageState::AlphaOperation)->GetValue(),
+                  QXTextureCombineOp::Modulate);
     }
 }
 
