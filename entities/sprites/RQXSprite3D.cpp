@@ -9,6 +9,7 @@
 #include "Sources/objects/QXRenderContext.h"
 #include "geometry/kernels/GeometryKernels.h"
 #include "geometry/material/QXMaterial.h"
+#include "geometry/mesh/ScopedBlendFog.h"
 #include "mathlib/pictures/JxColor.h"
 #include "render/QXMaterialEffect.h"
 #include "render/QXResolvedMaterial.h"
@@ -327,8 +328,10 @@ void RQXSprite3D::DrawShape(QXRenderContext& renderContext, QXRasterizerContext&
     data.specular = ArrayOf(vertices[0].specular);
     data.textureSet0 = ArrayOf(vertices[0].coordinates);
     const auto draw = [&] { rasterizer.DrawPrimitive(QXPrimitiveType::TriangleFan, nullptr, 0, data); };
-    if (!QXDrawWithShader(&renderContext, resolved, this, draw))
+    if (!QXDrawWithShader(&renderContext, resolved, this, draw)) {
+        const ScopedBlendFog fog(rasterizer);
         draw();
+    }
     if (shown.GetEffect() != QXMaterialEffect::None)
         rasterizer.ResetTextureStages(); // of which effects use several
 }

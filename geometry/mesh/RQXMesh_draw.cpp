@@ -249,6 +249,7 @@ void RQXMesh::DrawWithOverride(const DrawJob& job, const Override& override)
         job.target.WriteTextureStageState(1, QXTextureStageState::StageBlend, 0);
         override.with.material->ApplyToContext(&job.view, override.isLit, 0);
     }
+    const ScopedBlendFog fog(job.target);
     draw();
 }
 
@@ -312,7 +313,10 @@ void RQXMesh::DrawGroups(const DrawJob& job)
             job.target.WriteRenderState(State::DestBlend, QXBlendFactor::InverseSourceAlpha);
             job.target.WriteRenderState(State::AlphaBlend, 1);
         }
-        draw();
+        {
+            const ScopedBlendFog fog(job.target);
+            draw();
+        }
         // Effects use further stages, which the next material leaves alone.
         if (!choosesTechniques && resolved.material != nullptr &&
             resolved.material->GetEffect() != QXMaterialEffect::None) {

@@ -36,19 +36,39 @@ QXFogBlending QXClassifyBlendForFog(std::uint32_t sourceBlend, std::uint32_t des
 
 ScopedBlendFog::ScopedBlendFog(QXRasterizerContext& target, std::uint32_t sourceBlend,
                                std::uint32_t destBlend)
-    : fog(target, QXRenderStateId::Fog), color(target, QXRenderStateId::FogColor)
+{
+    Adapt(target, sourceBlend, destBlend);
+}
+
+ScopedBlendFog::ScopedBlendFog(QXRasterizerContext& target)
+{
+    using Factor = QXBlendFactor;
+    std::uint32_t isBlended = 0;
+    std::uint32_t source = 0;
+    std::uint32_t dest = 0;
+    target.ReadRenderState(QXRenderStateId::AlphaBlend, isBlended);
+    target.ReadRenderState(QXRenderStateId::SourceBlend, source);
+    target.ReadRenderState(QXRenderStateId::DestBlend, dest);
+    // What takes the place of the surface below needs fog as a solid one does.
+    const bool isSolid =
+        dest == Factor::Zero && source != Factor::DestColor && source != Factor::InverseDestColor;
+    if (isBlended != 0 && !isSolid)
+        Adapt(target, source, dest);
+}
+
+void ScopedBlendFog::Adapt(QXRasterizerContext& target, std::uint32_t sourceBlend, std::uint32_t destBlend)
 {
     switch (QXClassifyBlendForFog(sourceBlend, destBlend)) {
     case QXFogBlending::WithoutFog:
-        fog.Set(0);
+        changed.emplace(target, QXRenderStateId::Fog).Set(0);
         break;
     case QXFogBlending::UsualColor:
         break;
     case QXFogBlending::Black:
-        color.Set(0);
+        changed.emplace(target, QXRenderStateId::FogColor).Set(0);
         break;
     case QXFogBlending::White:
-        color.Set(0xFFFFFFFF);
+        changed.emplace(target, QXRenderStateId::FogColor).Set(0xFFFFFFFF);
         break;
     }
 }

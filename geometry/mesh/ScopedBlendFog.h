@@ -3,6 +3,7 @@
 #include "render/rasterizer/ScopedStates.h"
 
 #include <cstdint>
+#include <optional>
 
 /// How fog is handled when something is blended over a surface that has its fog already.
 enum class QXFogBlending
@@ -21,8 +22,11 @@ class ScopedBlendFog
 {
 public:
     ScopedBlendFog(QXRasterizerContext& target, std::uint32_t sourceBlend, std::uint32_t destBlend);
+    /// For the blending that the states ask for, if any. Shaders may have states of their own.
+    explicit ScopedBlendFog(QXRasterizerContext& target);
 
 private:
-    ScopedRenderState fog;
-    ScopedRenderState color;
+    void Adapt(QXRasterizerContext& target, std::uint32_t sourceBlend, std::uint32_t destBlend);
+
+    std::optional<ScopedRenderState> changed;
 };

@@ -177,6 +177,7 @@ private:
         // The meshes of a deleted material have changed as well.
         if (!IsGone(key.resolved.material))
             ApplyMaterial(key);
+        const ScopedBlendFog fog(target);
         for (const auto& entry : batch.entries) {
             if (!IsCurrent(entry))
                 continue;

@@ -353,6 +353,56 @@ TEST_F(RenderContextTest, SpritesOfOneMaterialAreOneDraw)
     EXPECT_EQ(std::ranges::min(single, {}, leftmost).vertices[0].diffuse, draws[0].vertices[0].diffuse);
 }
 
+TEST_F(RenderContextTest, FogAddsNothingToWhatGlows)
+{
+    using Factor = QXBlendFactor;
+    AttachCamera({});
+    constexpr std::uint32_t Usual = 0x123456;
+    view->SetFog({.mode = QXFogMode::Linear, .color = Usual});
+    QXMaterial* const material = CreateMaterial({1.0f, 0.0f, 0.0f, 1.0f});
+    QXMaterial* const solid = CreateMaterial({0.0f, 1.0f, 0.0f, 1.0f});
+    AddShape(CreateTriangle(material), {0.0f, 0.0f, 20.0f});
+    AddShape(CreateTriangle(solid), {0.0f, 0.0f, 30.0f});
+    auto* const sprite = Create<RQXSprite3D>(QXClassIds::Sprite3d);
+    sprite->SetSpriteMaterial(material);
+    sprite->SetLocation({0.0f, 0.0f, 10.0f});
+    view->AttachObject(sprite);
+
+    const struct
+    {
+        bool blends;
+        std::uint32_t source;
+        std::uint32_t dest;
+        bool hasFog;
+        std::uint32_t color;
+    } cases[] = {
+        {true, Factor::One, Factor::One, true, 0},
+        {true, Factor::Zero, Factor::SourceColor, true, 0xFFFFFFFF},
+        {true, Factor::DestColor, Factor::Zero, false, Usual},
+        {true, Factor::SourceAlpha, Factor::One, false, Usual},
+        {true, Factor::SourceAlpha, Factor::InverseSourceAlpha, true, Usual},
+        {true, Factor::SourceAlpha, Factor::Zero, true, Usual},
+        {false, Factor::One, Factor::One, true, Usual},
+    };
+    for (const auto& expected : cases)
+        for (const bool batching : {false, true})
+            for (const bool testsAlpha : {false, true}) {
+                SCOPED_TRACE(testing::Message() << &expected - cases << batching << testsAlpha);
+                Write("QX2_3D/BatchingDisable", !batching);
+                material->SetAlphaBlend(expected.blends);
+                material->SetAlphaTest(testsAlpha); // then it isn't sorted as what is transparent
+                material->SetSourceBlend(expected.source);
+                material->SetDestBlend(expected.dest);
+                const std::vector<RecordedDraw> draws = DrawFrame();
+                ASSERT_EQ(draws.size(), 3u);
+                for (const RecordedDraw& draw : draws) {
+                    const bool isSolid = draw.world.GetRow(3).z == 30.0f;
+                    EXPECT_EQ(draw.State(State::Fog) != 0, isSolid || expected.hasFog);
+                    EXPECT_EQ(draw.State(State::FogColor), isSolid ? Usual : expected.color);
+                }
+            }
+}
+
 TEST_F(RenderContextTest, EffectsDontDependOnWhatIsDrawnBefore)
 {
     using StageState = QXTextureStageState;
