@@ -81,7 +81,7 @@ void DrawnPositionsDone(QXMesh& mesh, bool rebuildNormals)
 {
     if (!QXObjectDerivesFrom(&mesh, QXClassIds::PatchMesh))
         return mesh.DeformPositionsDone(rebuildNormals, true);
-    if (rebuildNormals && mesh.GetLitMode() == QXLitMode::Lit)
+    if (rebuildNormals)
         mesh.BuildNormals();
     else
         mesh.BuildFaceNormals();

@@ -144,6 +144,27 @@ TEST_F(MeshBehaviorsTest, TexelsDisplaceVertices)
     ExpectAt(mesh, 0, {0, 204, 0});
 }
 
+TEST_F(MeshBehaviorsTest, DisplacedPatchesGetNewNormals)
+{
+    auto* texture = Create<QXTexture>(QXClassIds::Texture, "heights");
+    ASSERT_TRUE(texture->CreateSlotImage(4, 4, 32, 0));
+    for (const QXLitMode mode : {QXLitMode::Lit, QXLitMode::Prelit}) {
+        RQXPatchMesh* sheet = CreatePatch();
+        for (int i = 0; i < 3; ++i)
+            sheet->SetDeformPosition(i, {static_cast<float>(i % 2), 0, static_cast<float>(i / 2)});
+        sheet->SetLitMode(mode);
+        entity->SelectMesh(sheet);
+        sheet->TessellatePatches();
+        sheet->SetVertexNormal(0, {1, 0, 0});
+        QXBehavior* flatten = Make("Texture Displace", entity, {"heights"});
+        flatten->FetchLocalParam(0)->ParseValueText("FALSE");
+        EXPECT_EQ(Run(flatten), 0);
+        JxVec3 normal;
+        sheet->GetVertexNormal(0, normal);
+        EXPECT_NEAR(normal.x, 0, 1e-5f) << static_cast<int>(mode);
+    }
+}
+
 TEST_F(MeshBehaviorsTest, MeshesAreDeformedAlongAnAxis)
 {
     const float bendRadius = 4.0f / 3.1415927f;
