@@ -183,11 +183,13 @@ void RQXMesh::FindHistory(QXChunk& chunk)
     if (!history.IsEmpty() || progressive == nullptr || chunk.FindSection(Sections::Progressive) ||
         chunk.ObjectVersion() < FirstGroupedVersion)
         return;
-    RQXMesh state(nullptr);
+    RQXMesh state(GetContext()); // which knows the materials of the channels
     state.SetVertexCount(vertices.Count());
-    state.LoadVertexSection(chunk);
+    const std::uint32_t blockFlags = state.LoadVertexSection(chunk);
     state.LoadFaces(chunk, {});
     state.LoadLines(chunk);
+    state.LoadChannels(chunk);
+    state.RestoreNormals(blockFlags);
     if (state.BuildProgressiveMesh() != QXResults::Ok)
         return;
     const JxArray<std::uint32_t>& present = progressive->collapseMap;

@@ -1,3 +1,4 @@
+#include "Sources/files/QXChunk.h"
 #include "animation/QXObjectAnimation.h"
 #include "animation/QXSkin.h"
 #include "animation/controllers/QXMorphController.h"
@@ -154,6 +155,27 @@ TEST_F(ProgressiveMeshTest, CompanionsFollowTheNewOrder)
         EXPECT_EQ(*skin.FetchVertexRecord(i)->FetchInitialPosition(), position);
         EXPECT_EQ(morph.FetchKey(0)->GetPositions()[i], position);
     }
+}
+
+TEST_F(ProgressiveMeshTest, LoadedLevelsOutlastAStateFromBeforeThem)
+{
+    constexpr std::uint32_t WholeState = ~0u;
+    QXMesh& mesh = *CreateWaves(5, 5);
+    mesh.SplitVertices();
+    mesh.BuildNormals(); // which states leave out
+    const int channel = mesh.AddChannel(CreateMaterial(), true);
+    for (int i = 0; i < mesh.GetVertexCount(); ++i)
+        mesh.SetVertexUV(i, static_cast<float>(i % 2), 0, channel);
+    const std::unique_ptr<QXChunk> before = mesh.SaveState(nullptr, WholeState);
+    ASSERT_EQ(mesh.BuildProgressiveMesh(), 0);
+
+    QXMesh& loaded = *CreateMesh();
+    ASSERT_EQ(loaded.LoadState(mesh.SaveState(nullptr, WholeState).get(), nullptr), 0);
+    loaded.TranslateVertices({0, 0, 5});
+    EXPECT_EQ(loaded.LoadVertices(before.get()), 0);
+    EXPECT_TRUE(loaded.HasProgressiveMesh());
+    for (int i = 0; i < mesh.GetVertexCount(); ++i)
+        ASSERT_EQ(loaded.GetPositionArray()[i], mesh.GetPositionArray()[i]) << i;
 }
 
 TEST_F(ProgressiveMeshTest, GeomorphBlendsTwoLevels)
