@@ -227,7 +227,8 @@ public:
     float GetBlendShapeReach() const { return blendShapeReach; }
     /// Turns and scales what the shapes add. For whoever does so with the vertices, right after
     /// GetDeformPositions. The shapes of a skinned mesh stay with the skin, unless that is moved, too.
-    void TransformShapes(const JxMat4& matrix, bool withSkin = false);
+    /// The second matrix is for normals.
+    void TransformShapes(const JxMat4& matrix, const JxMat4& normalMatrix, bool withSkin = false);
     /// Moves the vertices, or the rest positions of the entity's skin, to where the shapes take them. Does
     /// nothing unless there is one weight for each shape. The render context may be null.
     void ApplyBlendShapes(const RQX3dEntity& entity, const QXRenderContext* renderContext,

@@ -219,13 +219,13 @@ void RQXMesh::PutShapesAtRest()
     }
 }
 
-void RQXMesh::TransformShapes(const JxMat4& matrix, bool withSkin)
+void RQXMesh::TransformShapes(const JxMat4& matrix, const JxMat4& normalMatrix, bool withSkin)
 {
     if (!areShapesAtRest && !withSkin)
         return;
     const auto turn = [&](const JxVec3& normal) {
         JxVec3 turned;
-        return JxNormalizeVec3(JxRotateVector(turned, matrix, normal)) * JxLengthVec3(normal);
+        return JxNormalizeVec3(JxRotateVector(turned, normalMatrix, normal)) * JxLengthVec3(normal);
     };
     JxArray<JxVec3> restNormals;
     ResizeFilled(restNormals, vertices.Count(), JxZeroVec3);

@@ -324,7 +324,7 @@ void RQXMesh::ScaleVertices(const JxVec3& scale, const JxVec3* pivot)
     JxMat4 matrix;
     for (int axis = 0; axis < 3; ++axis)
         matrix[axis][axis] = scale[axis];
-    TransformShapes(matrix);
+    TransformShapes(matrix, matrix);
     // The pivot may be one of the positions.
     const JxVec3 fixed = pivot != nullptr ? *pivot : JxZeroVec3;
     for (int i = 0; i < count; ++i)
@@ -346,7 +346,7 @@ void RQXMesh::RotateVertices(const JxVec3& axis, float angle)
         return;
     JxMat4 rotation;
     JxMatrixFromAxisAngle(rotation, axis, angle);
-    TransformShapes(rotation);
+    TransformShapes(rotation, rotation);
     JxRotateStridedVectors(positions, positions, rotation, count);
     DeformPositionsDone(true, false);
 }
@@ -354,14 +354,15 @@ void RQXMesh::RotateVertices(const JxVec3& axis, float angle)
 void RQXMesh::ChangeFrame(const JxMat4& matrix, bool withSkin)
 {
     JxMultiplyAffineMatrices(sinceState.frame, matrix, sinceState.frame);
-    if (const QXVertexArray<JxVec3> positions = GetDeformPositions()) {
-        TransformShapes(matrix, withSkin);
-        JxTransformStridedPoints(positions, positions, matrix, GetDeformVertexCount());
-    }
     // Stretched with the surface, the normals would no longer stand upright on it.
     JxMat4 turn = matrix;
     if (JxInvertAffineMatrix(turn, matrix))
         JxTransposeMatrix(turn, turn);
+    if (const QXVertexArray<JxVec3> positions = GetDeformPositions()) {
+        // Where a skin has the shapes, their normals go the way of the skin's.
+        TransformShapes(matrix, areShapesAtRest ? turn : matrix, withSkin);
+        JxTransformStridedPoints(positions, positions, matrix, GetDeformVertexCount());
+    }
     for (QXMeshVertex& vertex : vertices)
         vertex.normal = JxNormalizeVec3(JxRotateVector(vertex.normal, turn, vertex.normal));
     NormalsChanged();

@@ -92,6 +92,15 @@ TEST_F(BlendShapesTest, TangentsTurnWithTheShape)
     EXPECT_LT(JxLengthVec3(OpenMesh::TangentsOf(*mesh)[1] - (rest + moved) * 0.5f), 1e-6f);
 }
 
+TEST_F(BlendShapesTest, NormalsStandUprightOnStretchedShapes)
+{
+    entity->SetScaling({3, 1, 1});
+    entity->RebaseOnto(nullptr);
+    Apply(0, 1); // whose slope was one of 45 degrees
+    const JxVec3 normal = mesh->GetNormalArray()[1];
+    EXPECT_NEAR(normal.x / normal.z, 1 / 3.0f, 1e-5f);
+}
+
 TEST_F(BlendShapesTest, SkinsMoveOnFromTheShape)
 {
     QXSkin& skin = *entity->MakeSkin();
