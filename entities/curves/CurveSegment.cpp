@@ -1,5 +1,15 @@
 #include "entities/curves/CurveSegment.h"
 
+/// Far from the origin, places that lie close together are rounded too much to be subtracted.
+static CurveSegment MoveToOrigin(const CurveSegment& segment)
+{
+    return {.start = {},
+            .end = segment.end - segment.start,
+            .startTangent = segment.startTangent,
+            .endTangent = segment.endTangent,
+            .isLinear = segment.isLinear};
+}
+
 JxVec3 CurveSegment::PositionAt(float u) const
 {
     if (isLinear)
@@ -13,7 +23,8 @@ JxVec3 CurveSegment::PositionAt(float u) const
 JxVec3 CurveSegment::DirectionAt(float u) const
 {
     constexpr float step = 0.01f;
-    return isLinear ? end - start : PositionAt(u + step) - PositionAt(u);
+    const CurveSegment moved = MoveToOrigin(*this);
+    return isLinear ? moved.end : moved.PositionAt(u + step) - moved.PositionAt(u);
 }
 
 float CurveSegment::Measure() const
@@ -21,10 +32,11 @@ float CurveSegment::Measure() const
     if (isLinear)
         return JxLengthVec3(end - start);
     constexpr int chords = 100;
+    const CurveSegment moved = MoveToOrigin(*this);
     float length = 0.0f;
-    JxVec3 previous = start;
+    JxVec3 previous;
     for (int i = 1; i <= chords; ++i) {
-        const JxVec3 next = PositionAt(static_cast<float>(i) / chords);
+        const JxVec3 next = moved.PositionAt(static_cast<float>(i) / chords);
         length += JxLengthVec3(next - previous);
         previous = next;
     }

@@ -74,6 +74,19 @@ TEST_F(Curve, IsMeasuredEvenlyFromEndToEnd)
     }
 }
 
+TEST_F(Curve, IsMeasuredAsExactlyFarAway)
+{
+    constexpr int last = 40;
+    for (int i = 0; i <= last; ++i)
+        AddPoint(JxVec3{20000.0f, 0.0f, 10000.0f} + JxVec3{0.75f, 0.0f, 1.0f} * static_cast<float>(i));
+    EXPECT_NEAR(curve->GetCurveLength(), 1.25f * last, 0.01f);
+    for (int i = 1; i < last; ++i) {
+        JxVec3 position, direction;
+        curve->EvaluateAt(static_cast<float>(i) / last, &position, &direction);
+        ExpectNear(direction, {0.6f, 0.0f, 0.8f});
+    }
+}
+
 TEST_F(Curve, FollowsItsPoints)
 {
     AddPoint({0.0f, 0.0f, 0.0f}, true);
