@@ -87,7 +87,9 @@ void RQX3dEntity::AimAt(const JxVec3& point, const RQX3dEntity* reference, bool 
     if (reference != nullptr)
         reference->PointToFrame(target, point);
     const JxVec3 way = target - worldMatrix.GetRow(3);
-    if (JxLengthVec3(way) < Tiny || JxCrossVec3(way, worldMatrix.GetRow(2)) == JxZeroVec3)
+    const JxVec3 present = worldMatrix.GetRow(2);
+    const bool isThere = JxCrossVec3(way, present) == JxZeroVec3 && JxDotVec3(way, present) > 0.0f;
+    if (JxLengthVec3(way) < Tiny || isThere)
         return;
 
     const JxVec3 direction = JxNormalizeVec3(way);

@@ -26,7 +26,7 @@ TEST_F(Entity3dTransform, AimsAtPoints)
     const Case cases[] = {
         {"to the side", {5.0f, 0.0f, 0.0f}, -z, y, x}, {"up", {0.0f, 5.0f, 0.0f}, -x, z, y},
         {"down", {0.0f, -5.0f, 0.0f}, x, z, -y},       {"almost down", {1e-7f, -5.0f, 0.0f}, -z, x, -y},
-        {"behind", {0.0f, 0.0f, -5.0f}, x, y, z},      {"at its own position", {}, x, y, z},
+        {"behind", {0.0f, 0.0f, -5.0f}, -x, y, -z},    {"at its own position", {}, x, y, z},
     };
     const JxVec3 position{1.0f, 2.0f, 3.0f};
     for (const Case& expected : cases) {
