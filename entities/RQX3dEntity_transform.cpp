@@ -136,10 +136,18 @@ void RQX3dEntity::RotateAround(const JxVec3& axis, float angle, const RQX3dEntit
     JxVec3 worldAxis = axis;
     if (reference != nullptr)
         JxRotateVector(worldAxis, reference->GetWorldTransform(), axis);
-    JxMat4 turned;
-    JxMatrixFromAxisAngle(turned, worldAxis, angle);
-    JxMultiplyAffineMatrices(turned, turned, worldMatrix);
-    turned.SetRow(3, worldMatrix.GetRow(3));
+    worldAxis.Normalize();
+    // Only what changes is added, and only the sum is rounded: the errors of a rotation matrix would add up
+    // in what turns by the same angle in each frame.
+    const double sine = std::sin(double{angle});
+    const double versine = 1.0 - std::cos(double{angle});
+    JxMat4 turned = worldMatrix;
+    for (int row = 0; row < 3; ++row) {
+        const JxVec3 across = JxCrossVec3(worldMatrix.GetRow(row), worldAxis);
+        const JxVec3 back = JxCrossVec3(across, worldAxis);
+        for (int i = 0; i < 3; ++i)
+            turned[row][i] = static_cast<float>(turned[row][i] + across[i] * sine + back[i] * versine);
+    }
     SetWorldTransform(turned, keepChildren);
 }
 

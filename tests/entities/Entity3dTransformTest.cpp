@@ -102,6 +102,8 @@ TEST_F(Entity3dTransform, ScaleSurvivesRotationsAndChildrenStay)
     const JxMat4 place = child->GetWorldTransform();
     for (int i = 0; i < 20; ++i)
         entity->SetRotation(JxQuat::FromAxisAngle(JxAxisY, 0.1f * i), nullptr, true, true);
+    for (int i = 0; i < 20000; ++i)
+        entity->RotateAround(JxAxisY, 0.0017453293f, nullptr, true);
     JxVec3 scale;
     entity->GetScaling(scale);
     ExpectNear(scale, {2.0f, 3.0f, 4.0f}, 1e-4f);
