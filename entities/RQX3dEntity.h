@@ -170,7 +170,8 @@ public:
 
     // Transforms
 
-    /// Turns the z axis towards the point and keeps the y axis as upright as possible.
+    /// Turns the z axis towards the point and makes the x axis horizontal. The y axis goes to the side that
+    /// is nearer to where it was, so it may come to point down; RQXCamera::RemoveRoll puts that right.
     virtual void AimAt(const JxVec3& point, const RQX3dEntity* reference = nullptr,
                        bool keepChildren = false);
     virtual void RotateAroundXYZ(float x, float y, float z, float angle,
