@@ -404,6 +404,8 @@ QXResult RQX3dEntity::CopyFrom(const QXObject& from, QXDependencyContext& walk)
     SetWorldTransform(source.worldMatrix, true);
     meshes = source.meshes;
     SelectMesh(source.activeMesh, true);
+    if (activeMesh == nullptr && (source.renderFlags & RenderFlags::BoxForced) != 0)
+        ForceBox(&source.localBox, true);
     shapeWeights = source.shapeWeights;
     if ((walk.GetClassOptions(QXClassIds::Entity3d) & Options::Animations) != 0) {
         for (int i = 0; i < source.AnimationCount(); ++i)

@@ -196,11 +196,14 @@ TEST_F(Entity3dState, CopiesFollowTheOptions)
     QXMesh* mesh = CreateMesh();
     child->SelectMesh(mesh);
     CreateAnimation()->SetEntity(child);
+    const JxBox zone{{1.0f, 2.0f, 3.0f}, {-1.0f, -1.0f, -1.0f}};
+    parent->ForceBox(&zone, true);
 
     // By default children and animations go along, and meshes are shared.
     RQX3dEntity* copy = static_cast<RQX3dEntity*>(context->CopyObject(parent));
     ASSERT_NE(copy, nullptr);
     EXPECT_EQ(copy->GetWorldTransform(), parent->GetWorldTransform());
+    EXPECT_EQ(copy->GetBox(false), parent->GetBox(false));
     EXPECT_EQ(parent->ChildCount(), 1);
     ASSERT_EQ(copy->ChildCount(), 1);
     const RQX3dEntity* copiedChild = copy->ChildAt(0);
