@@ -369,7 +369,6 @@ QXResult RQX3dEntity::RemapReferences(QXDependencyContext& walk)
     std::uint32_t options = walk.GetClassOptions(QXClassIds::Entity3d);
     if (QXObjectDerivesFrom(this, QXClassIds::BodyPart))
         options |= Options::Children;
-    walk.RemapId(owningPlace);
     if ((options & Options::Meshes) != 0 || skin != nullptr) {
         meshes.Remap(walk);
         SelectMesh(static_cast<QXMesh*>(walk.GetCopy(activeMesh)), false);

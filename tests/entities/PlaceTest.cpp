@@ -1,6 +1,7 @@
 #include "entities/grids/RQXPlace.h"
 
 #include "Sources/files/QXFile.h"
+#include "Sources/objects/QXDependencyContext.h"
 #include "entities/RQXCamera.h"
 #include "geometry/mesh/QXMesh.h"
 #include "tests/support/RenderEngineTest.h"
@@ -100,6 +101,23 @@ TEST_F(Place, LargePlacesFitTogetherLessExactly)
     // Nothing makes sense of a place without end.
     yard->ChildAt(0)->MoveBy({0, std::numeric_limits<float>::infinity(), 0});
     EXPECT_FALSE(hall->ComputePassageTo(yard, passage));
+}
+
+TEST_F(Place, CopiesTakeTheirThingsIn)
+{
+    RQX3dEntity* const table = CreateEntity("Table");
+    RQX3dEntity* const cup = CreateEntity("Cup");
+    hall->AttachChild(table);
+    table->AttachChild(cup);
+    // The cup gets its new table before the table gets its new hall.
+    QXDependencyContext walk(context, QXDependencyMode::Copy);
+    const QXObjectId ids[] = {cup->GetId(), table->GetId(), hall->GetId()};
+    walk.AddObjects(ids, 3);
+    walk.Copy(nullptr);
+    const auto* const newCup = static_cast<RQX3dEntity*>(walk.GetCopy(cup));
+    ASSERT_NE(newCup, cup);
+    EXPECT_EQ(newCup->GetOwningPlace(), walk.GetCopy(hall));
+    EXPECT_EQ(cup->GetOwningPlace(), hall);
 }
 
 TEST_F(Place, ComesBackFromASceneFileWithWhatIsInside)
