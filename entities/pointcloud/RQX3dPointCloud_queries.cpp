@@ -269,12 +269,20 @@ struct RaySearch
             const JxVec3 place = cell.GetPosition(point.word);
             const float away =
                 isSegment ? JxSquaredDistanceToSegment(place, ray) : JxSquaredDistanceToRay(place, ray);
-            if (away >= tolerance * tolerance || SquaredDistance(place) >= nearest)
+            if (away >= tolerance * tolerance || SquaredDistance(place) >= nearest || IsClipped(place))
                 continue;
             nearest = SquaredDistance(place);
             position = place;
             index = point.GetPointIndex();
         }
+    }
+
+    bool IsClipped(const JxVec3& point) const
+    {
+        JxVec3 inWorld;
+        JxTransformPoint(inWorld, toWorld, point);
+        return std::ranges::any_of(clipPlanes,
+                                   [&](const JxPlane& plane) { return plane.DistanceTo(inWorld) < 0.0f; });
     }
 
     float SquaredDistance(const JxVec3& point) const
@@ -284,6 +292,8 @@ struct RaySearch
     }
 
     const CloudTree& tree;
+    const JxMat4& toWorld;
+    std::span<const JxPlane> clipPlanes;
     JxRay ray;
     bool isSegment;
     float tolerance;
@@ -293,12 +303,17 @@ struct RaySearch
 };
 } // namespace
 
-/// The point within the pick tolerance that is nearest to the origin.
+/// The point within the pick tolerance that is nearest to the origin. What the clip planes hide isn't found.
 bool RQX3dPointCloud::FindAlongRay(const JxRay& ray, bool isSegment, JxVec3& position, int& point) const
 {
     if (tree.IsEmpty() || JxLengthVec3(ray.direction) == 0.0f)
         return false;
-    RaySearch search{.tree = tree, .ray = ray, .isSegment = isSegment, .tolerance = pickTolerance};
+    RaySearch search{.tree = tree,
+                     .toWorld = GetWorldTransform(),
+                     .clipPlanes = std::span(clipPlanes).first(clipPlaneCount),
+                     .ray = ray,
+                     .isSegment = isSegment,
+                     .tolerance = pickTolerance};
     search.Search(tree.GetRoot(), tree.GetRootCell());
     position = search.position;
     point = search.index;

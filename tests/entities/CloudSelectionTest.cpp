@@ -175,6 +175,13 @@ TEST_F(CloudSelections, RaysFindTheNearestPoint)
     EXPECT_EQ(cloud->IntersectRay(JxZeroVec3, {0.0f, 0.0f, 4.0f}, nullptr, nullptr, QXRayFlags::Segment), 0);
     EXPECT_EQ(cloud->IntersectRay(JxZeroVec3, {0.0f, 4.0f, 0.0f}, nullptr), 0);
 
+    // What a plane of the world cuts away is out of the way.
+    cloud->SetClipPlaneCount(1);
+    cloud->SetClipPlane(0, JxPlane::FromNormalAndPoint(JxAxisZ, world + JxVec3{0.0f, 0.0f, 0.01f}));
+    ASSERT_EQ(cloud->IntersectRay(JxZeroVec3, {0.0f, 0.0f, 4.0f}, &hit), 1);
+    EXPECT_GT(hit.point.z, places[nearest].z);
+    cloud->SetClipPlaneCount(0);
+
     struct View : FakeRenderContext
     {
         using FakeRenderContext::FakeRenderContext;
