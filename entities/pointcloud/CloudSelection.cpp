@@ -236,7 +236,8 @@ void CloudSelection::FillBuffer(QXRasterizerContext& rasterizer, int buffer,
                                 std::span<const CloudSelectedPoint> part)
 {
     const int count = static_cast<int>(part.size());
-    const CloudVertexLayout& layout = cloud.GetVertexLayout();
+    const CloudVertexLayout layout(cloud.GetAttributes(), cloud.IsLightingEnabled(),
+                                   cloud.UsesMaterialColor() || UsesMaterialColor());
     layout.PrepareBuffer(rasterizer, buffer, count, true);
     QXVertexBufferDesc* const desc = rasterizer.VertexBufferDescAt(buffer);
     if (desc == nullptr ||

@@ -170,7 +170,6 @@ public:
     // For selections
 
     const CloudAttributes& GetAttributes() const { return attributes; }
-    const CloudVertexLayout& GetVertexLayout() const { return vertexLayout; }
     /// Another number after each change of what vertices hold besides positions.
     std::uint32_t GetStreamsChange() const { return streamsChange; }
     /// Before points are drawn: their own colours answer to light, and they hide each other.

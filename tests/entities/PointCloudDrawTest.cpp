@@ -228,6 +228,14 @@ TEST_F(PointCloudDrawing, SelectionsAreDrawnOverThePoints)
     cloud->SelectInBox({{3.0f, 3.0f, 0.0f}, {0.0f, 0.0f, 0.0f}}, selection, true);
     EXPECT_EQ(CountPlaces(Draw()), 16);
 
+    auto* const material = Create<QXMaterial>(QXClassIds::Material);
+    material->SetDiffuse({1.0f, 0.0f, 0.0f, 1.0f});
+    selection->SetMaterial(material);
+    selection->SetUseMaterialColor(true);
+    EXPECT_EQ(Draw()[0].diffuse, 0xFFFF0000u) << "on points without colours";
+    selection->SetUseMaterialColor(false);
+    EXPECT_NE(Draw()[0].diffuse, 0xFFFF0000u);
+
     auto* const mesh = Create<QXMesh>(QXClassIds::Mesh);
     selection->SetMesh(mesh);
     selection->SetDisplayMode(CloudSelectionMode::Meshes);
