@@ -142,14 +142,23 @@ void RQX3dPointCloud::Cull(QXRasterizerContext& rasterizer)
     groups.Cull(tree, planes, displayLevel);
 }
 
-/// Goes on in the next frame when the time, in milliseconds, is over.
+/// Goes on in the next frame when the time, in milliseconds, is over. What is oldest comes first, so that all
+/// have their turn when they change in each frame.
 void RQX3dPointCloud::FillBuffers(QXRasterizerContext& rasterizer, int level, float budget)
 {
     JxCycleTimer timer;
     timer.Start();
+    std::vector<CloudDrawGroup*> visible;
     for (CloudDrawGroup& group : groups.GetGroups()) {
-        CloudDrawBuffer& buffer = group.levels[level];
-        if (buffer.isVisible && FillBuffer(rasterizer, group, buffer, CloudLevels::MaskOf(level)) &&
+        if (group.levels[level].isVisible)
+            visible.push_back(&group);
+    }
+    std::ranges::stable_sort(visible, {}, [&](const CloudDrawGroup* group) {
+        const CloudDrawBuffer& buffer = group->levels[level];
+        return IsReady(buffer, rasterizer) ? rasterizer.VertexBufferDescAt(buffer.index)->streamsChange : 0;
+    });
+    for (CloudDrawGroup* group : visible) {
+        if (FillBuffer(rasterizer, *group, group->levels[level], CloudLevels::MaskOf(level)) &&
             timer.ElapsedMilliseconds() > budget)
             break;
     }

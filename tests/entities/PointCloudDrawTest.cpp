@@ -95,6 +95,24 @@ TEST_F(PointCloudDrawing, BuffersAreFilledOverSeveralFrames)
     for (int frame = 0; frame < 30; ++frame)
         Draw();
     EXPECT_EQ(Draw().size(), 40000u);
+
+    // Also while they change in each frame, and two views fill theirs in turn
+    FakeRenderContext other{*manager};
+    other.rasterizerContext->SetTransform(QXTransformKind::Projection,
+                                          view.rasterizerContext->GetProjectionMatrix());
+    auto* const material = Create<QXMaterial>(QXClassIds::Material);
+    cloud->SetMaterial(material);
+    cloud->SetUseMaterialColor(true);
+    constexpr int frames = 20;
+    for (int frame = 0; frame <= frames; ++frame) {
+        material->SetDiffuse({static_cast<float>(frame) / frames, 0.0f, 0.0f, 1.0f});
+        Draw();
+        DrawIn(other);
+    }
+    for (FakeRenderContext* drawn : {&view, &other}) {
+        for (const RecordedVertex& vertex : DrawIn(*drawn))
+            ASSERT_GT(JxColor::FromARGB(vertex.diffuse).r, 0.0f);
+    }
 }
 
 TEST_F(PointCloudDrawing, OnlyWhatIsInViewIsDrawn)
