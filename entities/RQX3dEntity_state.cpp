@@ -65,6 +65,11 @@ struct Options
 
 void RQX3dEntity::PrepareSave(QXSceneFile* file, std::uint32_t flags)
 {
+    // Files hold children in their order, whichever of them a scene names first.
+    if (parent != nullptr && parent->ComesWithScene(*file)) {
+        for (int i = 0; parent->children[i] != this; ++i)
+            file->AddObject(parent->children[i], AllSaveFlags);
+    }
     RQXRenderObject::PrepareSave(file, flags);
     if ((flags & Sections::Meshes) != 0 && ClassId() != QXClassIds::Curve)
         file->AddObjectArray(meshes.begin(), meshes.Count(), flags);

@@ -1,7 +1,9 @@
 #include "entities/RQXRenderObject.h"
 
 #include "Sources/QXEngineContext.h"
+#include "Sources/files/QXFile.h"
 #include "Sources/objects/QXRenderContext.h"
+#include "behavior/scenes/QXScene.h"
 #include "render/QXRenderManager.h"
 
 namespace {
@@ -35,6 +37,19 @@ QXClassId RQXRenderObject::ClassId() const
 int RQXRenderObject::MemorySize() const
 {
     return QXBeObject::MemorySize() + OwnSize;
+}
+
+bool RQXRenderObject::ComesWithScene(const QXSceneFile& file) const
+{
+    if (!file.HoldsSceneOrLevel() || IsDynamic() || HasObjectFlags(QXObjectFlags::NeverSaved))
+        return false;
+    for (int i = 0; i < GetSceneCount(); ++i) {
+        const QXScene* const scene = GetScene(i);
+        // A level brings its scenes.
+        if (scene != nullptr && (file.WasAdded(scene->GetId()) || file.WasAdded(scene->GetLevelId())))
+            return true;
+    }
+    return false;
 }
 
 bool RQXRenderObject::IsInContext(const QXRenderContext* renderContext) const

@@ -59,6 +59,9 @@ protected:
     /// Called with a new context mask; with propagate, whatever sums up masks is to follow at once.
     virtual void ContextMaskChanged(bool propagate);
 
+    /// Whether the file holds the object because it holds one of its scenes.
+    bool ComesWithScene(const QXSceneFile& file) const;
+
 private:
     void ChangeContextMask(std::uint32_t mask, const QXRenderContext* renderContext);
     QXDrawCallbacks& NeedCallbacks();

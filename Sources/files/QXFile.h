@@ -127,6 +127,8 @@ public:
     bool HoldsGuid(const QXGuid& guid) const;
 
     bool HoldsSceneOrLevel() const { return holdsSceneOrLevel; }
+    /// Also while its PrepareSave still adds what it needs.
+    bool WasAdded(QXObjectId id) const { return saved.TestBit(id); }
 
     const JxArray<JxString>& GetIncludedFiles() const { return includedFiles; }
     /// The managers whose data the file holds.

@@ -182,6 +182,7 @@ private:
     void DrawWithMaterial(QXRenderContext& renderContext, QXRasterizerContext& target,
                           const QXResolvedMaterial& resolved) const;
 
+    void AddSiblings(QXSceneFile& file) const;
     void LoadPlacement(QXChunk& chunk, bool hasFile);
     void LoadOldPlacement(QXChunk& chunk);
 

@@ -9,8 +9,11 @@
 #include "render/rasterizer/QXRenderStates.h"
 #include "tests/support/ChunkSections.h"
 #include "tests/support/RenderEngineTest.h"
+#include "tests/support/SceneFileReader.h"
 #include "tests/support/ScriptedShader.h"
+#include "tests/support/TempFolder.h"
 
+#include <algorithm>
 #include <random>
 #include <string>
 
@@ -230,6 +233,33 @@ TEST_F(Entity2d, EqualsKeepTheirOrderInCopiesAndResets)
     QXLoadObjectState(c, state.get());
     c->AfterLoad();
     EXPECT_EQ(NamesBelow(panel), "abc");
+}
+
+TEST_F(Entity2d, SiblingsKeepTheirOrderInFiles)
+{
+    const RQX2dEntity* const front = manager->Get2dRoot(false);
+    std::mt19937 random(1);
+    for (int round = 0; round < 10; ++round) {
+        std::vector<QXObject*> made;
+        for (const char* name : {"a", "b", "c", "d", "e", "f"})
+            made.push_back(Make(name, {}, made.size() < 3 ? nullptr : static_cast<RQX2dEntity*>(made[0])));
+        static_cast<RQX2dEntity*>(made[4])->SetDrawOrder(1);
+        const std::string names = NamesBelow(front);
+
+        // Members of a scene stand in any order once some have left it.
+        auto* const scene = Create<QXScene>(QXClassIds::Scene);
+        std::ranges::shuffle(made, random);
+        for (QXObject* object : made)
+            scene->InsertObject(static_cast<QXSceneObject*>(object), false);
+        const TempFolder folder;
+        ASSERT_EQ(SaveObjects(folder.File("scene.zko"), {scene}), 0);
+        for (QXObject* object : made)
+            context->DestroyObject(object);
+        const std::vector<QXObject*> loaded = SceneFileReader(folder.File("scene.zko")).LoadInto(*context);
+        EXPECT_EQ(NamesBelow(front), names);
+        for (QXObject* object : loaded)
+            context->DestroyObject(object);
+    }
 }
 
 TEST_F(Entity2d, NobodyInheritsThePlaceOfADeletedRoot)

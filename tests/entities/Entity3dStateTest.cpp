@@ -81,6 +81,27 @@ TEST_F(Entity3dState, ComesBackFromASceneFileWithAllItHas)
     EXPECT_STREQ(loaded->AnimationAt(0)->GetName(), "Walk");
 }
 
+TEST_F(Entity3dState, ChildrenKeepTheirOrderInFiles)
+{
+    // The scene names them in another order, and their parent last.
+    auto* const scene = Create<QXScene>(QXClassIds::Scene);
+    RQX3dEntity* const gun = CreateEntity("Gun");
+    RQX3dEntity* const turret = CreateEntity("Turret");
+    RQX3dEntity* const tank = CreateEntity("Tank");
+    for (RQX3dEntity* part : {turret, gun})
+        part->AttachToParent(tank);
+    for (RQX3dEntity* member : {gun, turret, tank})
+        scene->InsertObject(member, false);
+    const TempFolder folder;
+    ASSERT_EQ(SaveObjects(folder.File("scene.zko"), {scene}), 0);
+    MakeContext();
+    SceneFileReader(folder.File("scene.zko")).LoadInto(*context);
+    const auto* const loaded =
+        static_cast<RQX3dEntity*>(context->FindObjectByName("Tank", QXClassIds::Entity3d));
+    ASSERT_EQ(loaded->ChildCount(), 2);
+    EXPECT_STREQ(loaded->ChildAt(0)->GetName(), "Turret");
+}
+
 TEST_F(Entity3dState, ReturnsToAnEarlierState)
 {
     RQX3dEntity* parent = CreateEntity();
