@@ -41,12 +41,16 @@ int RQXRenderObject::MemorySize() const
 
 bool RQXRenderObject::ComesWithScene(const QXSceneFile& file) const
 {
-    if (!file.HoldsSceneOrLevel() || IsDynamic() || HasObjectFlags(QXObjectFlags::NeverSaved))
+    const auto maySave = [](const QXObject& object) {
+        return !object.IsDynamic() && !object.HasObjectFlags(QXObjectFlags::NeverSaved);
+    };
+    if (!file.HoldsSceneOrLevel() || !maySave(*this))
         return false;
     for (int i = 0; i < GetSceneCount(); ++i) {
         const QXScene* const scene = GetScene(i);
         // A level brings its scenes.
-        if (scene != nullptr && (file.WasAdded(scene->GetId()) || file.WasAdded(scene->GetLevelId())))
+        if (scene != nullptr && maySave(*scene) &&
+            (file.WasAdded(scene->GetId()) || file.WasAdded(scene->GetLevelId())))
             return true;
     }
     return false;

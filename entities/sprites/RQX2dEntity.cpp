@@ -411,16 +411,17 @@ QXResult RQX2dEntity::CopyFrom(const QXObject& from, QXDependencyContext& walk)
 // State chunk
 
 /// Adds those that have to stand before the entity, whichever of them a scene names first: files hold
-/// children in their order, and what has no parent from front to back.
+/// children in their order, and what has no parent from front to back. Children whose parent stays behind
+/// stand as the scene names them.
 void RQX2dEntity::AddSiblings(QXSceneFile& file) const
 {
     const RQX2dEntity* const holder = file.HoldsSceneOrLevel() ? GetHolder() : nullptr;
-    if (holder == nullptr)
+    if (holder == nullptr || (parent != nullptr && !parent->ComesWithScene(file)))
         return;
     const JxArray<RQX2dEntity*>& siblings = holder->children;
     const int step = parent != nullptr ? 1 : -1;
     for (int i = step > 0 ? 0 : siblings.Count() - 1; siblings[i] != this; i += step) {
-        if (!file.WasAdded(siblings[i]->GetId()) && siblings[i]->ComesWithScene(file))
+        if (!file.WasAdded(siblings[i]->GetId()) && (parent != nullptr || siblings[i]->ComesWithScene(file)))
             file.AddObject(siblings[i], ~0u);
     }
 }

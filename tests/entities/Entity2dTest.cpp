@@ -262,6 +262,29 @@ TEST_F(Entity2d, SiblingsKeepTheirOrderInFiles)
     }
 }
 
+TEST_F(Entity2d, FilesHoldNothingFromScenesThatStayBehind)
+{
+    auto* const level = Create<QXLevel>(QXClassIds::Level);
+    auto* const scene = Create<QXScene>(QXClassIds::Scene);
+    auto* const temporary = Create<QXScene>(QXClassIds::Scene, nullptr, QXCreationOptions::Dynamic);
+    level->AddScene(scene);
+    level->AddScene(temporary);
+    RQX2dEntity* const panel = Make("panel");
+    for (RQX2dEntity* entity : {panel, Make("x")})
+        temporary->InsertObject(entity, false);
+    for (RQX2dEntity* entity : {Make("a"), Make("b", {}, panel), Make("c", {}, panel), Make("d", {}, panel)})
+        scene->InsertObject(entity, false);
+    EXPECT_EQ(NamesBelow(panel), "dcb");
+
+    const TempFolder folder;
+    ASSERT_EQ(SaveObjects(folder.File("level.zko"), {level}), 0);
+    view.reset();
+    MakeContext();
+    SceneFileReader(folder.File("level.zko")).LoadInto(*context);
+    EXPECT_EQ(NamesBelow(static_cast<RQXRenderManager*>(context->GetRenderManager())->Get2dRoot(false)),
+              "dcba");
+}
+
 TEST_F(Entity2d, NobodyInheritsThePlaceOfADeletedRoot)
 {
     const QXObjectId id = manager->Get2dRoot(false)->GetId();
