@@ -67,7 +67,10 @@ void RQX3dEntity::PrepareSave(QXSceneFile* file, std::uint32_t flags)
 {
     // Files hold children in their order, whichever of them a scene names first.
     if (parent != nullptr && parent->ComesWithScene(*file)) {
-        for (int i = 0; parent->children[i] != this; ++i)
+        int i = FindInParent();
+        while (i > 0 && !file->WasAdded(parent->children[i - 1]->GetId()))
+            --i;
+        for (; parent->children[i] != this; ++i)
             file->AddObject(parent->children[i], AllSaveFlags);
     }
     RQXRenderObject::PrepareSave(file, flags);
