@@ -184,7 +184,7 @@ private:
     /// the vertices of a point apart in which thousands of faces meet.
     std::uint32_t Hash(const GeVertex& vertex) const
     {
-        const JxVec3& normal = vertex.normal;
+        const JxVec3& normal = BentNormal(vertex);
         float sum = normal.x + 1.7f * normal.y + 2.3f * normal.z;
         for (int channel = 0; channel < mesh.activeChannels; ++channel) {
             const JxVec4& uv = mesh.uvs[channel][vertex.uvIndex[channel]];
@@ -197,7 +197,7 @@ private:
 
     bool AreEqual(const GeVertex& a, const GeVertex& b) const
     {
-        if (a.pointIndex != b.pointIndex || a.normal != b.normal || NormalSource(a) != NormalSource(b) ||
+        if (a.pointIndex != b.pointIndex || a.normal != b.normal || BentNormal(a) != BentNormal(b) ||
             mesh.VertexColor(a) != mesh.VertexColor(b))
             return false;
         for (int channel = 0; channel < mesh.activeChannels; ++channel) {
@@ -213,10 +213,11 @@ private:
         return true;
     }
 
-    int NormalSource(const GeVertex& vertex) const
+    /// Equal for corners that have one normal in every shape of the mesh.
+    const JxVec3& BentNormal(const GeVertex& vertex) const
     {
-        const int* const source = mesh.normalSources.GetAt(vertex.normalIndex);
-        return source != nullptr ? *source : 0;
+        const JxVec3* const bent = mesh.bentNormals.GetAt(vertex.normalIndex);
+        return bent != nullptr ? *bent : vertex.normal;
     }
 
     GeMeshDesc& mesh;

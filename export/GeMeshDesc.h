@@ -126,10 +126,10 @@ public:
     JxArray<JxColor> colors;
     std::array<JxArray<JxVec4>, MaxChannels> uvs;
 
-    /// Of a mesh that may bend, for each normal: which of its point's normals it is. Corners whose normals
-    /// are equal now, but come from different sources, become vertices of their own. Empty for meshes that
-    /// never bend.
-    JxArray<int> normalSources;
+    /// Of a mesh that may bend, for each normal: what it would be in a shape in which no two normals of a
+    /// point are equal by chance and every face has an area. Corners that differ in it become vertices of
+    /// their own, even if their normals are equal now. Empty for meshes that never bend.
+    JxArray<JxVec3> bentNormals;
 
     JxArray<GeFace> faces;
     JxArray<GeCorners> normalFaces;

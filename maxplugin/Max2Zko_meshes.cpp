@@ -17,6 +17,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <random>
 #include <utility>
 
 namespace {
@@ -64,7 +65,7 @@ public:
     void AddColors(const Mesh& mesh);
     void AddNormals(Mesh& mesh);
     /// For a mesh that may bend: corners that have one normal as long as it's flat won't have it then.
-    void AddNormalSources(const Mesh& mesh);
+    void AddBentNormals(Mesh mesh);
 
 private:
     /// A material on faces, and where its image lies.
@@ -327,16 +328,14 @@ void Max2Zko::MeshDescriber::AddNormals(Mesh& mesh)
         description.AddNormalFace(3 * f, 3 * f + 1, 3 * f + 2);
 }
 
-void Max2Zko::MeshDescriber::AddNormalSources(const Mesh& mesh)
+void Max2Zko::MeshDescriber::AddBentNormals(Mesh mesh)
 {
-    for (int f = 0; f < mesh.FaceCount(); ++f) {
-        const Face& face = mesh.faces[static_cast<std::size_t>(f)];
-        for (const int corner : EngineCornerOrder) {
-            const auto vertex = static_cast<int>(face.vertices[static_cast<std::size_t>(corner)]);
-            const int index = FindNormal(face, mesh.RenderVertexAt(vertex));
-            description.normalSources.PushBack(index >= 0 ? index : -1 - f);
-        }
-    }
+    // The same places each time: animations of a character from other scenes must find the same vertices.
+    std::mt19937 random;
+    std::uniform_real_distribution<float> any(-1.0f, 1.0f);
+    for (Point3& vertex : mesh.vertices)
+        vertex = {any(random), any(random), any(random)};
+    description.bentNormals = ShownNormals(mesh, {});
 }
 
 void Max2Zko::ConvertMesh(Node& node, RQX3dEntity& entity)
@@ -378,7 +377,7 @@ void Max2Zko::ConvertMesh(Node& node, RQX3dEntity& entity)
     const bool mayBend = MayBend(node, *object);
     // What rests in a character may bend in an animation from another scene.
     if (mayBend || (options.exportAsCharacter && !FollowsBones(node)))
-        describer.AddNormalSources(source->mesh);
+        describer.AddBentNormals(source->mesh);
 
     if (!morphers.IsEmpty()) {
         source.reset();

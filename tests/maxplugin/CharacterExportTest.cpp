@@ -186,16 +186,18 @@ TEST_F(CharacterExport, AnimationsFromScriptsFitTheCharacterFromTheMenu)
 
 TEST_F(CharacterExport, AnimationsFromOtherScenesFindTheVerticesOfWhatRestsInTheFirst)
 {
-    // Each face has a normal of its own.
+    // Half of the faces have normals of their own.
     auto* sheet = scene->Make<TriObject>(MakeSheet(2, 2, 8, 8));
-    for (Face& face : sheet->mesh.faces)
-        face.smoothingGroups = 0;
+    for (std::size_t face = 0; face < sheet->mesh.faces.size(); ++face)
+        sheet->mesh.faces[face].smoothingGroups = face % 4 < 2 ? 0 : 1;
     Node* cape = scene->AddNode("Cape", sheet);
     Export();
     const int vertexCount = Find("Cape", QXClassIds::BodyPart)->GetActiveMesh()->GetDeformVertexCount();
 
+    // It unfolds from nothing.
     auto* wind = scene->Make<PointDeformer>([](const Point3& point, TimeValue t) {
-        return point + Point3{0, 0, point.x * point.y * static_cast<float>(t) / Frame(10)};
+        const float part = static_cast<float>(t) / Frame(10);
+        return Point3{point.x, point.y * part, point.x * point.y * part};
     });
     cape->object = scene->Make<DerivedObject>(sheet, std::vector<Modifier*>{wind});
     exporter->options.SetMode(ExportMode::AnimationOnly);
