@@ -59,6 +59,12 @@ std::size_t HashOf(const std::vector<std::uint32_t>& pixels)
     return std::hash<std::string_view>()({bytes, pixels.size() * sizeof(std::uint32_t)});
 }
 
+/// Whether there is an image to show. Some the engine leaves to the rasterizer.
+bool HasImage(const QXTexture* texture)
+{
+    return texture && (texture->HasSlotPixels(0) || texture->StorageMode() == QXBitmapStorageMode::Discard);
+}
+
 bool HasPixels(const QXTexture& texture, const std::vector<std::uint32_t>& pixels)
 {
     const int width = texture.ImageWidth();
@@ -78,7 +84,11 @@ const BitmapTexture* ImageMap(const Material& material, int index)
 
 QXTexture* Max2Zko::FileTexture(const std::string& file, GeSourceKey key)
 {
-    return exportContext->GetOrCreateTexture(BMMGetFullFilename(file).c_str(), nullptr, key);
+    QXTexture* texture = exportContext->GetOrCreateTexture(BMMGetFullFilename(file).c_str(), nullptr, key);
+    // Where names are stored alone, the application may have the image.
+    if (!file.empty() && !options.storeOnlyTextureFileName && !HasImage(texture))
+        ReportPartNotConverted("image", file);
+    return texture;
 }
 
 QXTexture* Max2Zko::MapTexture(StandardMaterial& material, int index, float& amount)
@@ -101,8 +111,8 @@ QXTexture* Max2Zko::MapTexture(StandardMaterial& material, int index, float& amo
             "\r\nWarning %s :w:%d - h:%d\r\nThe width and height of the bitmap must be a power of 2 (2,4,8 "
             "... 256,512)\r\n",
             file, width, height);
-    // The host reads more kinds of files than the engine. Some it leaves to the rasterizer.
-    if (!texture || (!texture->HasSlotPixels(0) && texture->StorageMode() != QXBitmapStorageMode::Discard))
+    // The host reads more kinds of files than the engine.
+    if (!HasImage(texture))
         ReportPartNotConverted("image", map->file.name);
     return texture;
 }
@@ -117,6 +127,9 @@ QXTexture* Max2Zko::MaskTexture(const StandardMaterial& material, QXTexture& tex
     const char* name = map->file.name.c_str();
     if (!map->bitmap || !texture.HasSlotPixels(0)) {
         Report(ReportLevel::Steps, "\r\nOpacity map : %s not found...\r\n", name);
+        // Masks aren't stored by their names.
+        if (!map->bitmap && !map->file.name.empty())
+            ReportPartNotConverted("image", map->file.name);
         return unmasked;
     }
     Report(ReportLevel::Verbose, "\r\nGenerating alpha from opacity map : %s\r\n", name);

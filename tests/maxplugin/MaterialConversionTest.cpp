@@ -341,8 +341,9 @@ TEST_F(MaterialConversion, TheReportNamesWhatIsMissing)
     Export();
 
     const std::string report = exporter->ReportText();
-    for (const char* part : {"missing.bmp : file not found...", "odd.bmp :w:6 - h:4",
-                             "Not converted: image image.psd", "Not converted: material Of no known class"})
+    for (const char* part :
+         {"missing.bmp : file not found...", "Not converted: image missing.bmp", "odd.bmp :w:6 - h:4",
+          "Not converted: image image.psd", "Not converted: material Of no known class"})
         EXPECT_NE(report.find(part), std::string::npos) << part;
     EXPECT_EQ(report.find("image image.psd"), report.rfind("image image.psd"));
     const QXTexture* texture = FindMaterial("Missing")->GetTexture();

@@ -124,8 +124,9 @@ TEST_F(SampleSceneExport, LevelWithEveryOption)
     std::vector<std::string> missing;
     for (std::size_t at = 0; (at = report.find("Not converted: ", at)) != std::string::npos; at++)
         missing.push_back(report.substr(at, report.find('\r', at) - at));
-    EXPECT_EQ(missing, (std::vector<std::string>{"Not converted: material Strange",
-                                                 "Not converted: all splines but the first of Ring"}));
+    EXPECT_EQ(missing,
+              (std::vector<std::string>{"Not converted: image missing.bmp", "Not converted: material Strange",
+                                        "Not converted: all splines but the first of Ring"}));
 
     constexpr float Inch = 0.0254f;
     ExpectPlaced({
