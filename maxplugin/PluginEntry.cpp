@@ -4,6 +4,7 @@
 #include "maxplugin/ExportEngine.h"
 #include "maxplugin/Max2Zko.h"
 #include "maxplugin/PluginTexts.h"
+#include "platform/system/SystemProcessor.h"
 
 #include <cfenv>
 #include <new>
@@ -30,13 +31,12 @@ int PluginLoad(void* module)
 {
     if (engineStarted)
         return 1;
-    const int rounding = std::fegetround();
-    const int exceptions = fegetexcept();
+    // Exports divide by zero, which must not stop a host that traps it.
+    fedisableexcept(FE_ALL_EXCEPT);
+    // Beside that the host computes as before.
+    const SystemFloatingPointGuard guard;
     QXStartEngine(module);
     engineStarted = true;
-    // The host computes with the environment that it had before.
-    if (std::fegetround() != rounding || fegetexcept() != exceptions)
-        std::fesetenv(FE_DFL_ENV);
     return 1;
 }
 

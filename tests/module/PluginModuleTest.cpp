@@ -9,6 +9,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cfenv>
+
 class PluginModule : public testing::Test
 {
 protected:
@@ -58,6 +60,23 @@ TEST_F(PluginModule, OffersItsPickModeToOtherModules)
     ASSERT_NE(module, nullptr);
     EXPECT_NE(SystemFindSymbol(module, "_ZN12GetMorphNode9GetFilterEv"), nullptr);
     EXPECT_NE(SystemFindSymbol(module, "_ZN12GetMorphNode10RightClickEP9InterfacePv"), nullptr);
+}
+
+TEST_F(PluginModule, LeavesTheHostItsWayOfComputing)
+{
+    std::unique_ptr<Plugin> plugin = Load();
+    const volatile long double odd = 16777217; // has 25 bits
+    EXPECT_EQ(odd + 1 - 1, 16777217);
+
+    plugin.reset();
+    std::fesetround(FE_UPWARD);
+    feenableexcept(FE_DIVBYZERO);
+    plugin = Load();
+    const int rounding = std::fegetround();
+    const int trapped = fegetexcept();
+    std::fesetenv(FE_DFL_ENV);
+    EXPECT_EQ(rounding, FE_UPWARD);
+    EXPECT_EQ(trapped, 0) << "exports divide by zero";
 }
 
 TEST_F(PluginModule, WorksAgainAfterItWasUnloaded)
