@@ -1,4 +1,4 @@
-// The command "export2zko" of the host's script language: an export without dialogs.
+// The command "export2zko" of the host's script language: an export without the options dialog.
 
 #include "maxplugin/Max2Zko.h"
 #include "maxplugin/PluginTexts.h"
