@@ -32,30 +32,42 @@ static bool IsReachedByStep(const std::vector<Key>& keys, std::size_t i)
     return false;
 }
 
+/// Whether nothing happens at the key, before which the value was the same.
+template <class Key>
+static bool IsInRest(const std::vector<Key>& keys, std::size_t i)
+{
+    return IsReachedByStep(keys, i) && keys[i].value == keys[i - 1].value &&
+           (i + 1 == keys.size() || IsReachedByStep(keys, i + 1));
+}
+
 void AddKeyTimes(std::vector<TimeValue>& times, const Interval& range, const Controller* controller)
 {
     const KeyList* list = controller != nullptr ? controller->Keys() : nullptr;
     if (list == nullptr)
         return;
+    const std::int64_t frames = (std::int64_t{range.end} - range.start) / std::max(GetTicksPerFrame(), 1);
     std::vector<TimeValue> added;
-    std::int64_t keyCount = 0;
     std::visit(
         [&](const auto& keys) {
+            const auto isIn = [&](const auto& key) { return range.Contains(key.time); };
+            const bool isDense = 2 * std::ranges::count_if(keys, isIn) > frames;
+            std::int64_t recorded = 0;
             for (std::size_t i = 0; i < keys.size(); ++i) {
                 const TimeValue t = keys[i].time;
-                if (!range.Contains(t))
+                if (!isIn(keys[i]) || (isDense && IsInRest(keys, i)))
                     continue;
-                if (IsReachedByStep(keys, i) && t > range.start)
+                const bool isJump = IsReachedByStep(keys, i) && t > range.start;
+                if (isJump)
                     added.push_back(t - 1);
                 added.push_back(t);
-                ++keyCount;
+                recorded += isJump ? 0 : 1;
             }
+            // Keys on more than every second frame were recorded. The steps are there to thin them out, but
+            // not what jumps.
+            if (2 * recorded > frames)
+                added.clear();
         },
         *list);
-    // Keys on more than every second frame were recorded. The steps are there to thin them out.
-    const std::int64_t frames = (std::int64_t{range.end} - range.start) / std::max(GetTicksPerFrame(), 1);
-    if (2 * keyCount > frames)
-        return;
     const auto middle = static_cast<std::ptrdiff_t>(times.size());
     times.insert(times.end(), added.begin(), added.end());
     std::inplace_merge(times.begin(), times.begin() + middle, times.end());

@@ -145,12 +145,17 @@ TEST_F(NodeAnimation, SamplesMissNothingBetweenTheirSteps)
     nextShot->position = [](TimeValue t) { return Point3{t < Frame(20) ? 0.0f : 99.0f, 0, 0}; };
     add("Next Shot", 0.01f, nextShot);
     add("Wheel", Degrees(72), nullptr);
+    std::vector<BezierKey<Point3>> places;
+    for (int frame = 0; frame <= 60; ++frame)
+        places.push_back({Frame(frame), step, {static_cast<float>(frame / 2), 0, 0}});
+    add("Stop Motion", 0.01f, scene->Make<KeyedController>(places));
     exporter->options.samplingStepForKeyFrames = 3;
     Export();
     ExpectSamePlaces("Ball", {20});
     ExpectSamePlaces("Cut", {19, 20});
     ExpectSamePlaces("Next Shot", {19, 19.5f, 20, 21});
     ExpectSamePlaces("Wheel", {1, 2, 4, 59});
+    ExpectSamePlaces("Stop Motion", {3, 3.5f, 4, 59, 59.5f});
 }
 
 TEST_F(NodeAnimation, WhatUndoesAStretchKeepsItsShapeBetweenSamples)
