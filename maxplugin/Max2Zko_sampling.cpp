@@ -198,10 +198,22 @@ bool TurnsFast(const std::vector<Pose>& steps)
     return turn > WidestTurn;
 }
 
-float DistanceBetween(const Pose& a, const Pose& b)
+using Difference = float (*)(const Pose& a, const Pose& b);
+
+/// How far the entity moves and turns.
+float WayBetween(const Pose& a, const Pose& b)
 {
     return (a.parts.translation - b.parts.translation).Length() +
            AngleBetween(a.parts.rotation, b.parts.rotation);
+}
+
+/// How much the entity is stretched, whatever the order of the axes.
+float GrowthBetween(const Pose& a, const Pose& b)
+{
+    const Matrix3 from = Matrix3::Scaling({a.parts.scale, a.parts.stretchRotation});
+    const Matrix3 to = Matrix3::Scaling({b.parts.scale, b.parts.stretchRotation});
+    return (from.rows[0] - to.rows[0]).Length() + (from.rows[1] - to.rows[1]).Length() +
+           (from.rows[2] - to.rows[2]).Length();
 }
 
 /// Whether the entity jumps rather than moves.
@@ -212,13 +224,13 @@ bool IsJump(float step, float way)
 }
 
 /// The pose that the entity jumps to; 0 when it moves or rests.
-std::size_t FindJump(const std::vector<Pose>& steps)
+std::size_t FindJump(const std::vector<Pose>& steps, Difference between)
 {
     float longest = 0.0f;
     float secondLongest = 0.0f;
     std::size_t found = 0;
     for (std::size_t i = 1; i < steps.size(); ++i) {
-        const float step = DistanceBetween(steps[i - 1], steps[i]);
+        const float step = between(steps[i - 1], steps[i]);
         secondLongest = std::max(secondLongest, std::min(step, longest));
         if (step > longest) {
             longest = step;
@@ -245,7 +257,11 @@ std::vector<Pose> FindPoses(const Node& node, const RQX3dEntity& entity, const s
             steps.push_back(PoseAt(node, entity, static_cast<TimeValue>(u)));
         steps.push_back(PoseAt(node, entity, t));
 
-        const std::size_t jump = FindJump(steps);
+        // What jumps may grow all the time, and what jumps in size may move.
+        Difference between = WayBetween;
+        std::size_t jump = FindJump(steps, between);
+        if (jump == 0)
+            jump = FindJump(steps, between = GrowthBetween);
         if (jump == 0 && !TurnsFast(steps) &&
             !GrowsFast(steps.front().parts.scale, steps.back().parts.scale)) {
             poses.push_back(steps.back());
@@ -253,7 +269,7 @@ std::vector<Pose> FindPoses(const Node& node, const RQX3dEntity& entity, const s
         }
         if (jump > 0 && steps[jump].time - steps[jump - 1].time > 1) {
             const Pose last = PoseAt(node, entity, steps[jump].time - 1);
-            if (IsJump(DistanceBetween(last, steps[jump]), DistanceBetween(steps[jump - 1], steps[jump])))
+            if (IsJump(between(last, steps[jump]), between(steps[jump - 1], steps[jump])))
                 steps.insert(steps.begin() + static_cast<std::ptrdiff_t>(jump), last);
         }
         poses.insert(poses.end(), steps.begin() + 1, steps.end());
@@ -320,7 +336,9 @@ void Max2Zko::AddCutTimes(std::vector<TimeValue>& times, const Interval& range, 
     Pose last = poseAt(range.start);
     for (std::int64_t t = std::int64_t{range.start} + frame; t <= range.end; t += frame) {
         const Pose next = poseAt(t);
-        if (IsJump(DistanceBetween(poseAt(t - 1), next), DistanceBetween(last, next)))
+        const Pose before = poseAt(t - 1);
+        if (IsJump(WayBetween(before, next), WayBetween(last, next)) ||
+            IsJump(GrowthBetween(before, next), GrowthBetween(last, next)))
             times.insert(times.end(), {static_cast<TimeValue>(t - 1), static_cast<TimeValue>(t)});
         last = next;
     }

@@ -125,7 +125,7 @@ TEST_F(NodeAnimation, OtherTransformsAreSampled)
 
 TEST_F(NodeAnimation, SamplesMissNothingBetweenTheirSteps)
 {
-    const auto add = [&](const char* name, float turnInFrame, Controller* way) {
+    const auto add = [&](const char* name, float turnInFrame, Controller* way, Controller* size = nullptr) {
         auto* turn = scene->Make<FunctionController>();
         turn->rotation = [turnInFrame](TimeValue t) {
             return Quat::FromAngleAxis(turnInFrame * static_cast<float>(t) / Frame(1), {1, 0, 0});
@@ -133,6 +133,7 @@ TEST_F(NodeAnimation, SamplesMissNothingBetweenTheirSteps)
         TransformController* transform = Place(*scene, AddShape(name), {});
         transform->rotationController = turn;
         transform->positionController = way;
+        transform->scaleController = size;
     };
     add("Ball", 0.01f,
         scene->Make<KeyedController>(
@@ -149,6 +150,11 @@ TEST_F(NodeAnimation, SamplesMissNothingBetweenTheirSteps)
     for (int frame = 0; frame <= 60; ++frame)
         places.push_back({Frame(frame), step, {static_cast<float>(frame / 2), 0, 0}});
     add("Stop Motion", 0.01f, scene->Make<KeyedController>(places));
+    auto* beat = scene->Make<FunctionController>();
+    beat->scale = [](TimeValue t) {
+        return ScaleValue{Point3{1, 1, 1} * (t / Frame(4) % 2 == 0 ? 1 : 1.6f)};
+    };
+    add("Pulse", 0.01f, nullptr, beat);
     exporter->options.samplingStepForKeyFrames = 3;
     Export();
     ExpectSamePlaces("Ball", {20});
@@ -156,6 +162,7 @@ TEST_F(NodeAnimation, SamplesMissNothingBetweenTheirSteps)
     ExpectSamePlaces("Next Shot", {19, 19.5f, 20, 21});
     ExpectSamePlaces("Wheel", {1, 2, 4, 59});
     ExpectSamePlaces("Stop Motion", {3, 3.5f, 4, 59, 59.5f});
+    ExpectSamePlaces("Pulse", {3, 3.5f, 4, 7, 8});
 }
 
 TEST_F(NodeAnimation, WhatUndoesAStretchKeepsItsShapeBetweenSamples)
