@@ -32,11 +32,18 @@ static bool IsReachedByStep(const std::vector<Key>& keys, std::size_t i)
     return false;
 }
 
+/// Whether the value changes at once at the key.
+template <class Key>
+static bool IsJump(const std::vector<Key>& keys, std::size_t i)
+{
+    return IsReachedByStep(keys, i) && keys[i].value != keys[i - 1].value;
+}
+
 /// Whether nothing happens at the key, before which the value was the same.
 template <class Key>
 static bool IsInRest(const std::vector<Key>& keys, std::size_t i)
 {
-    return IsReachedByStep(keys, i) && keys[i].value == keys[i - 1].value &&
+    return IsReachedByStep(keys, i) && !IsJump(keys, i) &&
            (i + 1 == keys.size() || IsReachedByStep(keys, i + 1));
 }
 
@@ -49,23 +56,24 @@ void AddKeyTimes(std::vector<TimeValue>& times, const Interval& range, const Con
     std::vector<TimeValue> added;
     std::visit(
         [&](const auto& keys) {
-            const auto isIn = [&](const auto& key) { return range.Contains(key.time); };
-            const bool isDense = 2 * std::ranges::count_if(keys, isIn) > frames;
-            std::int64_t recorded = 0;
+            std::int64_t steps = 0;
+            std::int64_t others = 0;
+            for (std::size_t i = 0; i < keys.size(); ++i) {
+                if (range.Contains(keys[i].time))
+                    ++(IsReachedByStep(keys, i) ? steps : others);
+            }
+            // Keys on more than every second frame were recorded. The sampling is there to thin them out, but
+            // not what jumps.
+            const bool isDense = 2 * (steps + others) > frames;
+            const bool isRecorded = 2 * others > frames - steps;
             for (std::size_t i = 0; i < keys.size(); ++i) {
                 const TimeValue t = keys[i].time;
-                if (!isIn(keys[i]) || (isDense && IsInRest(keys, i)))
+                if (!range.Contains(t) || (isRecorded && !IsJump(keys, i)) || (isDense && IsInRest(keys, i)))
                     continue;
-                const bool isJump = IsReachedByStep(keys, i) && t > range.start;
-                if (isJump)
+                if (IsReachedByStep(keys, i) && t > range.start)
                     added.push_back(t - 1);
                 added.push_back(t);
-                recorded += isJump ? 0 : 1;
             }
-            // Keys on more than every second frame were recorded. The steps are there to thin them out, but
-            // not what jumps.
-            if (2 * recorded > frames)
-                added.clear();
         },
         *list);
     const auto middle = static_cast<std::ptrdiff_t>(times.size());

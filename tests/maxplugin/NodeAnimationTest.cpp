@@ -165,6 +165,24 @@ TEST_F(NodeAnimation, SamplesMissNothingBetweenTheirSteps)
     ExpectSamePlaces("Pulse", {3, 3.5f, 4, 7, 8});
 }
 
+TEST_F(NodeAnimation, RecordedMotionIsThinnedOutAlsoAfterARest)
+{
+    std::vector<BezierKey<Point3>> places;
+    for (int frame = 0; frame <= 60; ++frame) {
+        const TangentType type = frame < 40 ? TangentType::Step : TangentType::Linear;
+        const auto way = static_cast<float>(std::max(frame - 40, 0));
+        places.push_back({Frame(frame), BezierKeyFlags(type, type), {way, 0, 0}});
+    }
+    TransformController* transform = Place(*scene, AddShape("Recorded"), {});
+    transform->positionController = scene->Make<KeyedController>(places);
+    transform->rotationController = scene->Make<FunctionController>();
+    exporter->options.samplingStepForKeyFrames = 3;
+    exporter->options.reduceRedondantKeys = false;
+    Export();
+    // Frames 0, 3 to 60.
+    EXPECT_EQ(AnimationOf("Recorded")->FetchPositionController()->GetKeyCount(), 21);
+}
+
 TEST_F(NodeAnimation, WhatUndoesAStretchKeepsItsShapeBetweenSamples)
 {
     Node* body = AddShape("Body");
