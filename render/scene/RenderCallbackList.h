@@ -124,10 +124,12 @@ public:
     {
         return Remove(Kind::Post, reinterpret_cast<Function>(function), argument);
     }
-    /// The function that draws in place of the owner.
+    /// The function that draws in place of the owner; null for none.
     void SetOverride(Callback function, std::intptr_t argument)
     {
-        instead = Entry{reinterpret_cast<Function>(function), argument, Flags::DrawAlone};
+        ClearOverride();
+        if (function != nullptr)
+            instead = Entry{reinterpret_cast<Function>(function), argument, Flags::DrawAlone};
     }
 
     void RunPreCallbacks(QXRenderContext* renderContext, Drawn... drawn)

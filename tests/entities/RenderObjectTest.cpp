@@ -112,7 +112,8 @@ TEST_F(RenderObject, OnlyEntriesThatAskForItForceDrawingAlone)
     EXPECT_FALSE(object->GetDrawCallbacks()->ForcesDrawingAlone());
     object->SetDrawOverride(Note, 'o');
     EXPECT_TRUE(object->GetDrawCallbacks()->ForcesDrawingAlone());
-    object->ClearDrawOverride();
+    object->SetDrawOverride(nullptr, 0);
+    EXPECT_FALSE(object->GetDrawCallbacks()->ForcesDrawingAlone());
     object->AddAfterDrawCallback(Note, 'b', false, true);
     EXPECT_TRUE(object->GetDrawCallbacks()->ForcesDrawingAlone());
 }
