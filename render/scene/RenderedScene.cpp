@@ -179,6 +179,12 @@ void RenderedScene::PrepareFrameCamera(std::uint32_t options)
         return;
     }
     viewpointNow->SetWorldTransform(camera->GetWorldTransform());
+    // Whoever carries the camera has to move in full, though nothing of him may be drawn.
+    for (RQX3dEntity* carrier = camera->GetParentEntity(); carrier != nullptr;
+         carrier = carrier->GetParentEntity()) {
+        if (QXObjectDerivesFrom(carrier, QXClassIds::Character))
+            carrier->ChangeRenderFlags(QX3dRenderFlags::CharacterSeen, 0);
+    }
     // Other views may look through the same camera, so the flag alone tells nothing.
     const QXCameraView now = DescribeCamera();
     if (camera->HasObjectFlags(QXObjectFlags::UpToDate) && cameraView == now) {

@@ -204,6 +204,20 @@ TEST_F(RenderContextTest, CharactersBesideThePictureCountAsSeen)
                 << place.x << ' ' << place.z << ' ' << aside;
         }
     }
+
+    // One looks through the eyes of a hidden character, and past others.
+    auto* const other = Create<RQXCharacter>(QXClassIds::Character);
+    view->AttachObject(other);
+    character->SetVisibility(2);
+    RQX3dEntity* const head = CreateEntity();
+    head->AttachToParent(character);
+    AttachCamera({})->AttachToParent(head);
+    for (RQXCharacter* one : {character, other})
+        one->ChangeRenderFlags(0, QX3dRenderFlags::CharacterSeen);
+    other->SetLocation({0.0f, 0.0f, -1000.0f});
+    DrawFrame();
+    EXPECT_NE(character->GetRenderFlags() & QX3dRenderFlags::CharacterSeen, 0u);
+    EXPECT_EQ(other->GetRenderFlags() & QX3dRenderFlags::CharacterSeen, 0u);
 }
 
 TEST_F(RenderContextTest, BatchesShowTheSameAsSingleDraws)
