@@ -178,6 +178,7 @@ void RenderedScene::PrepareFrameCamera(std::uint32_t options)
         owner.UpdateProjection(false);
         return;
     }
+    TurnToTarget(*camera); // the scene needn't contain it
     viewpointNow->SetWorldTransform(camera->GetWorldTransform());
     // Whoever carries the camera has to move in full, though nothing of him may be drawn.
     for (RQX3dEntity* carrier = camera->GetParentEntity(); carrier != nullptr;

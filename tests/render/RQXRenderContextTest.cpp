@@ -930,6 +930,18 @@ TEST_F(RenderContextTest, EachViewFollowsTheCamera)
             EXPECT_EQ(one->GetProjectionMatrix(), JxMat4::MakeProjection(angle, 2.0f, 1.0f, 4000.0f));
         }
     }
+
+    // The view needn't show a camera to look through it.
+    auto* const aiming = Create<RQXCamera>(QXClassIds::TargetCamera);
+    RQX3dEntity* const target = CreateEntity();
+    aiming->SetAimTarget(target);
+    view->AttachViewpointToCamera(aiming);
+    for (const float x : {2.0f, 10.0f}) {
+        target->SetLocation({x, 0.0f, 10.0f});
+        DrawFrame();
+        const JxVec3 ahead = view->Viewpoint()->GetWorldTransform().GetRow(2);
+        EXPECT_NEAR(ahead.x / ahead.z, x / 10.0f, 1e-5f);
+    }
 }
 
 TEST_F(RenderContextTest, ViewsInTurnKeepTheirBuffers)
