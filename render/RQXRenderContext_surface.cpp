@@ -112,8 +112,6 @@ void RQXRenderContext::TakeRasterizer(QXRasterizerContext* opened)
 {
     rasterizer = opened;
     surface = rasterizer->GetSurface();
-    if (!isFullScreen)
-        windowedSurface = surface;
     rasterizer->SetRasterizerValue(rasterizerValue);
     rasterizer->SetMaxAnisotropy(manager->GetSettings().maxAnisotropy);
     for (std::size_t i = 0; i < clipPlanes.size(); ++i)
@@ -128,6 +126,8 @@ void RQXRenderContext::ReleaseRasterizerContext()
 {
     if (rasterizer == nullptr)
         return;
+    if (!isFullScreen)
+        windowedSurface = surface;
     isBusy = true;
     manager->DetachRasterizerContext(rasterizer);
     GetContext()->DispatchRasterizerEvent(Closing, this);
@@ -274,7 +274,6 @@ QXResult RQXRenderContext::EnterFullScreen(int width, int height, int colorBits,
     if (rasterizer == nullptr || !CanSurfaceChange())
         return QXResults::InvalidRenderContext;
     const RedirectionPause pause(*this);
-    windowedSurface = surface;
     SystemWindow* const parent = JxParentWindow(window);
     windowedPlace = PlaceInParent(window);
     refreshInterval = rasterizer->GetPresentationInterval();

@@ -621,6 +621,7 @@ TEST_F(RenderContextTest, DrawsNothingWithoutASurface)
 {
     EXPECT_TRUE(view->SwitchDriver(-1));
     EXPECT_FALSE(view->SwitchDriver(0)) << "it is that already";
+    EXPECT_EQ(view->ResizeWindow(0, 0, 60, 50), 0);
     RasterizerRecorder::Instance().refused = {"OpenSurface"};
     EXPECT_FALSE(view->SwitchDriver(-1));
     EXPECT_EQ(view->RasterizerContext(), nullptr);
@@ -631,7 +632,7 @@ TEST_F(RenderContextTest, DrawsNothingWithoutASurface)
     EXPECT_EQ(view->ResizeWindow(0, 0, 9, 9), -18);
     RasterizerRecorder::Instance().refused.clear();
     EXPECT_TRUE(view->SwitchDriver(0));
-    EXPECT_EQ(view->GetWidth(), 200);
+    EXPECT_EQ(view->GetWidth(), 60);
     EXPECT_EQ(view->ResizeWindow(0, 0, 9, 9), 0);
     EXPECT_EQ(view->GetWidth(), 9);
     view->SetRenderingEnabled(false);
