@@ -490,13 +490,12 @@ void StereoView::DrawInterleaved(std::uint32_t options)
     rasterizer.WriteRenderState(State::AlphaFunction, QXCompareFunction::Greater);
     rasterizer.WriteRenderState(State::AlphaReference, 128);
 
-    // The chessboard belongs to the screen, wherever the window stands.
-    JxVec2 corner;
-    if (!owner.InFullScreen())
-        owner.ClientToScreenPoint(corner);
+    // The chessboard belongs to the screen, wherever the view stands.
+    JxRect place;
+    owner.GetWindowRectangle(place, !owner.InFullScreen());
     const float shift = PixelShift(rasterizer);
-    const JxVec2 start{static_cast<float>(static_cast<int>(corner.x) & 1) + shift,
-                       static_cast<float>(static_cast<int>(corner.y) & 1) + shift};
+    const JxVec2 start{static_cast<float>(static_cast<int>(place.left) & 1) + shift,
+                       static_cast<float>(static_cast<int>(place.top) & 1) + shift};
     const JxRect board{start.x / DitherSize, start.y / DitherSize,
                        (start.x + static_cast<float>(owner.GetWidth())) / DitherSize,
                        (start.y + static_cast<float>(owner.GetHeight())) / DitherSize};

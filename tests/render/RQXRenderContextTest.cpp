@@ -1004,6 +1004,11 @@ TEST_F(RenderContextTest, GivesEachEyeItsPicture)
     EXPECT_EQ(draws[2].vertices.size(), 4u);
     EXPECT_EQ(draws[2].State(State::AlphaTest), 1u);
     EXPECT_EQ(view->Viewpoint()->GetWorldTransform().GetRow(3), JxVec3{});
+    view->ResizeWindow(1, 0, 200, 100);
+    constexpr float BoardSize = 64.0f;
+    EXPECT_EQ(DrawFrame()[2].vertices[0].coordinates[1].x - draws[2].vertices[0].coordinates[1].x,
+              1.0f / BoardSize)
+        << "the chessboard stays where it is when the view moves by a pixel";
     onDraw = [&] {
         shape->SetVisibility(0);
         view->RenderFrame(Options::SubView);
