@@ -126,7 +126,8 @@ QXResult RQXRenderManager::PostRender(QXRenderContext* renderContext)
     DebugPainter painter(view);
     painter.UseOverlayStates();
     debugQueue.Draw3d(painter, time.GetDeltaTime());
-    if (GetContext()->IsProfilingEnabled()) {
+    // The other views keep no statistics.
+    if (GetContext()->IsProfilingEnabled() && renderContext == RenderContextAt(0)) {
         JxRect rectangle;
         view.GetViewRectangle(rectangle);
         QXProfileStats profile;

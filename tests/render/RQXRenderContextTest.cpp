@@ -1090,6 +1090,17 @@ TEST_F(RenderContextTest, DebugShapesStayForTheirTime)
     context->GetManagerByGuid(QXRenderManagerGuid)->OnReset();
     EXPECT_EQ(DrawFrame().size(), 0u);
 
+    // Only the first view has statistics for the profiling bar.
+    Write("Profiling/ProfileEnabled", 1);
+    Write("Profiling/ProfilingBar", 1);
+    context->AddProfileTime(1, 5.0f);
+    context->EndProfileFrame();
+    RQXRenderContext* const second = Open();
+    EXPECT_EQ(DrawFrame().size(), 10u);
+    second->RenderFrame(0);
+    EXPECT_EQ(RasterizerRecorder::Instance().draws.size(), 10u);
+    Write("Profiling/ProfileEnabled", 0);
+
     AttachCamera({});
     AddShape(CreateTriangle(nullptr), {0.0f, 0.0f, 10.0f});
     Write("QX2_3D/EnableDebugMode", 1);
