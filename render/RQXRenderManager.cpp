@@ -344,14 +344,23 @@ QXRenderContext* RQXRenderManager::RenderContextAt(int index) const
 
 QXRenderContext* RQXRenderManager::RenderContextAtPoint(int x, int y) const
 {
+    const JxVec2 pixel{static_cast<float>(x) + 0.5f, static_cast<float>(y) + 0.5f};
+    QXRenderContext* first = nullptr;
     for (int i = 0; i < RenderContextCount(); ++i) {
         QXRenderContext* const renderContext = RenderContextAt(i);
-        JxIntRect rectangle;
-        if (renderContext != nullptr && JxQueryWindowRect(renderContext->WindowHandle(), rectangle) &&
-            rectangle.Contains(x, y))
+        JxIntRect window;
+        if (renderContext == nullptr || !JxQueryWindowRect(renderContext->WindowHandle(), window) ||
+            !window.Contains(x, y))
+            continue;
+        // Several views may share a window.
+        JxRect view;
+        renderContext->GetWindowRectangle(view, true);
+        if (view.ContainsPoint(pixel))
             return renderContext;
+        if (first == nullptr)
+            first = renderContext;
     }
-    return nullptr;
+    return first;
 }
 
 void RQXRenderManager::RenderAllContexts()

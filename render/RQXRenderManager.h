@@ -94,7 +94,8 @@ public:
                 call(*renderContext);
         }
     }
-    /// The first one whose window is at that place of the screen; null when none is.
+    /// Among those whose window is at that place of the screen, the first one that shows something there, or
+    /// else the first one; null when no window is there.
     QXRenderContext* RenderContextAtPoint(int x, int y) const;
     void RenderAllContexts();
 

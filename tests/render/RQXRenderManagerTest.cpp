@@ -145,6 +145,14 @@ TEST_F(RQXRenderManagerTest, TellsViewsOfFramesAndScenes)
     NotingView* const second = MakeView(&right);
     EXPECT_EQ(manager->RenderContextAtPoint(150, 50), second);
     EXPECT_EQ(manager->RenderContextAtPoint(150, 150), nullptr);
+    // Two views share a window.
+    NotingView* const third = MakeView(&right);
+    second->windowRectangle = {100, 0, 140, 100};
+    third->windowRectangle = {140, 0, 180, 100};
+    EXPECT_EQ(manager->RenderContextAtPoint(139, 50), second);
+    EXPECT_EQ(manager->RenderContextAtPoint(140, 50), third);
+    EXPECT_EQ(manager->RenderContextAtPoint(190, 50), second) << "beside both";
+    manager->DestroyRenderContext(third);
 
     manager->BeginFrame();
     manager->RenderAllContexts();
