@@ -76,16 +76,13 @@ bool RQX3dPointCloud::BuildFromArrays(int count, const JxVec3* positions, const 
 {
     if (!CanHold(count))
         return false;
-    // Begun with a place, since an empty box reaches only so far: for national coordinates it would be many
-    // times too large, and the usual precision with it.
-    const JxVec3* const first = std::find_if(positions, positions + count, CloudTreeBuilder::IsPlace);
-    JxBox box{{}, {}};
-    if (first != positions + count)
-        box = {*first, *first};
+    JxBox box;
     for (int i = 0; i < count; ++i) {
         if (CloudTreeBuilder::IsPlace(positions[i]))
             box.GrowToPoint(positions[i]);
     }
+    if (!box.IsValid())
+        box = {{}, {}};
     newPrecision = CompletePrecision(JxLengthVec3(newPrecision) < JxEpsilon ? JxZeroVec3 : newPrecision, box);
     Clear(true);
     rescale = 1.0f;

@@ -47,6 +47,8 @@ void JxBox::GrowToPoint(const JxVec3& point)
 
 void JxBox::GrowToBox(const JxBox& other)
 {
+    if (!IsValid() && other.IsValid())
+        *this = other; // an empty box has corners, too
     // In this order of arguments a component that is not a number changes nothing.
     max = {JxMax(other.max.x, max.x), JxMax(other.max.y, max.y), JxMax(other.max.z, max.z)};
     min = {JxMin(other.min.x, min.x), JxMin(other.min.y, min.y), JxMin(other.min.z, min.z)};

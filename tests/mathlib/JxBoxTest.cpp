@@ -43,6 +43,10 @@ TEST(JxBox, GrowsFromEmpty)
     EXPECT_EQ(box, (JxBox{{6, 7, 10}, {4, 0, 0}}));
     EXPECT_TRUE(box.ContainsPoint({6, 7, 10}));
     EXPECT_FALSE(box.ContainsBox(CubeAt({5, 3, 3}, 1.1f)));
+
+    JxBox far;
+    far.GrowToPoint({2e6f, 5, -3e6f});
+    EXPECT_EQ(far, (JxBox{{2e6f, 5, -3e6f}, {2e6f, 5, -3e6f}}));
 }
 
 TEST(JxBox, KnowsWhichBoxStandsInFront)
