@@ -212,8 +212,8 @@ void RenderRootNode::DrawTransparentList(SceneDrawing& drawing, std::uint32_t dr
     }
 }
 
-/// Farthest first. The comparison of two entities is no consistent order, which a bubble sort can bear. It is
-/// quick when the order is nearly right already, so they are sorted by their depth first.
+/// Farthest first. The comparison of two entities is no consistent order, which an insertion sort can bear.
+/// It is quick when the order is nearly right already, so they are sorted by their depth first.
 void RenderRootNode::SortTransparent(SceneDrawing& drawing)
 {
     QXRasterizerContext* rasterizer = drawing.renderContext->RasterizerContext();
@@ -257,15 +257,9 @@ void RenderRootNode::SortTransparent(SceneDrawing& drawing)
         const int reverse = second.CompareTransparentDepth(first, drawing.viewpoint);
         return reverse > 0 || (reverse == 0 && a.nearest + 1.1920929e-7f < b.nearest);
     };
-    bool swapped = true;
-    for (int start = 0; swapped && start < blended.Count(); ++start) {
-        swapped = false;
-        for (int i = blended.Count() - 1; i > start; --i) {
-            if (standsInFront(blended[i - 1], blended[i])) {
-                std::swap(blended[i - 1], blended[i]);
-                swapped = true;
-            }
-        }
+    for (int start = blended.Count() - 2; start >= 0; --start) {
+        for (int i = start; i + 1 < blended.Count() && standsInFront(blended[i], blended[i + 1]); ++i)
+            std::swap(blended[i], blended[i + 1]);
     }
     drawing.sortMilliseconds = timer.ElapsedMilliseconds();
 }
