@@ -38,6 +38,19 @@ JxRect ScreenRectOf(const Corners& corners, const JxRect& viewport)
     return rect;
 }
 
+/// Whether the other box and the viewer are both beyond the same side of a box, which then can't hide it.
+bool IsClearOf(const JxBox& box, const JxBox& other, const JxVec3& viewpoint)
+{
+    constexpr float Sunk = 0.01f; // part of its size by which the other may reach in
+    for (int axis = 0; axis < 3; ++axis) {
+        const float margin = Sunk * (other.max[axis] - other.min[axis]);
+        if ((viewpoint[axis] > box.max[axis] && other.min[axis] + margin >= box.max[axis]) ||
+            (viewpoint[axis] < box.min[axis] && other.max[axis] - margin <= box.min[axis]))
+            return true;
+    }
+    return false;
+}
+
 } // namespace
 
 void JxBox::GrowToPoint(const JxVec3& point)
@@ -93,19 +106,12 @@ std::uint32_t JxBox::ClassifyBox(const JxBox& other) const
 
 int JxBox::CompareSeenFrom(const JxBox& other, const JxVec3& viewpoint) const
 {
-    const bool apart = ClassifyBox(other) != 0;
-    if (ContainsPoint(viewpoint)) {
-        if (apart)
-            return -1;
-        return other.ContainsBox(*this) ? 1 : 0;
-    }
-    if (apart)
-        return 0;
-    if (ContainsBox(other))
+    const bool isInside = ContainsPoint(viewpoint);
+    if (!isInside && ContainsBox(other))
         return -1;
     if (other.ContainsBox(*this))
-        return other.ContainsPoint(viewpoint) ? -1 : 1;
-    return 0;
+        return isInside || !other.ContainsPoint(viewpoint) ? 1 : -1;
+    return IsClearOf(*this, other, viewpoint) - IsClearOf(other, *this, viewpoint);
 }
 
 void JxBox::SetTransformed(const JxBox& source, const JxMat4& matrix)

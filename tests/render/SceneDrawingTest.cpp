@@ -50,6 +50,24 @@ protected:
     }
     void RestoreView() override { drawn += ']'; }
 
+    /// Along z.
+    void LookFrom(const JxVec3& place)
+    {
+        viewpoint = place;
+        JxMat4 fromWorld = JxIdentityMatrix;
+        fromWorld.SetRow(3, -place);
+        view.rasterizerContext->SetTransform(QXTransformKind::View, fromWorld);
+        view.rasterizerContext->SetTransform(QXTransformKind::Projection,
+                                             JxMat4::MakeProjection(1.0f, 1.0f, 1.0f, 100.0f));
+    }
+    void AddBlended(LetterEntity& entity, const JxBox& box)
+    {
+        if (entity.GetNode().GetParent() == nullptr)
+            root.AddChild(entity.GetNode());
+        entity.ForceBox(&box, true);
+        entity.blended = true;
+    }
+
     std::string DrawFrame()
     {
         drawn.clear();
@@ -138,5 +156,16 @@ TEST_F(SceneDrawingTest, BlendedEntitiesComeLastAndFarthestFirst)
     EXPECT_EQ(DrawFrame(), "o|1nf");
     far.blended = false;
     EXPECT_EQ(DrawFrame(), "fo|1n");
+}
+
+TEST_F(SceneDrawingTest, WhatStandsOnWaterIsDrawnAfterIt)
+{
+    LookFrom({0.0f, 10.0f, 0.0f});
+    LetterEntity boat('b', drawn), water('w', drawn);
+    AddBlended(boat, {{1.0f, 2.0f, 21.0f}, {-1.0f, 0.0f, 19.0f}});
+    for (const float depth : {0.0f, 0.5f}) {
+        AddBlended(water, {{90.0f, 0.0f, 90.0f}, {-90.0f, -depth, -90.0f}});
+        EXPECT_EQ(DrawFrame(), "|wb") << depth;
+    }
 }
 } // namespace
