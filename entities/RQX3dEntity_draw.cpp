@@ -349,10 +349,19 @@ int RQX3dEntity::CompareTransparentDepth(const RQX3dEntity& other, const JxVec3&
     while (axis >= 0 && size[axis] >= flat)
         --axis;
     if (axis >= 0) {
-        // The plane of a flat entity parts what is in front of it from what is behind.
-        const JxPlane plane = JxPlane::FromNormalAndPoint(worldMatrix.GetRow(axis), worldMatrix.GetRow(3));
-        const float side = plane.DistanceToBox(other.worldBox) * plane.DistanceTo(viewpoint);
-        if (side != 0.0f)
+        // The plane of a flat entity parts what is in front of it from what is behind. It is brought into the
+        // frame of the other one, whose own box is tighter than that in the world.
+        constexpr float samePlane = 1e-6f; // of the distance from which they are seen
+        const JxVec3 normal = worldMatrix.GetRow(axis);
+        const JxVec3 center = worldBox.Center();
+        const JxVec3 sight = viewpoint - center;
+        const JxMat4& frame = other.worldMatrix;
+        const JxPlane plane{{JxDotVec3(normal, frame.GetRow(0)), JxDotVec3(normal, frame.GetRow(1)),
+                             JxDotVec3(normal, frame.GetRow(2))},
+                            JxDotVec3(normal, frame.GetRow(3) - center)};
+        const float distance = plane.DistanceToBox(other.localBox);
+        const float side = distance * JxDotVec3(normal, sight);
+        if (side != 0.0f && JxAbs(distance) > samePlane * JxLengthVec3(normal) * JxLengthVec3(sight))
             return side > 0.0f ? 1 : -1;
     }
     return worldBox.CompareSeenFrom(other.worldBox, viewpoint);

@@ -167,5 +167,39 @@ TEST_F(SceneDrawingTest, WhatStandsOnWaterIsDrawnAfterIt)
         AddBlended(water, {{90.0f, 0.0f, 90.0f}, {-90.0f, -depth, -90.0f}});
         EXPECT_EQ(DrawFrame(), "|wb") << depth;
     }
+
+    // Sheets whose pivots lie elsewhere.
+    LookFrom({-5.0f, 0.0f, 0.0f});
+    AddBlended(boat, {{1.0f, 5.0f, 30.0f}, {1.0f, -5.0f, 10.0f}});
+    for (const bool isBehind : {true, false}) {
+        const float x = isBehind ? 2.0f : 0.5f;
+        AddBlended(water, {{x, 5.0f, 30.0f}, {x, -5.0f, 10.0f}});
+        EXPECT_EQ(DrawFrame(), isBehind ? "|wb" : "|bw");
+    }
+}
+
+TEST_F(SceneDrawingTest, PanesBesideEachOtherMayBeTurned)
+{
+    LookFrom({});
+    LetterEntity near('n', drawn), far('f', drawn);
+    for (LetterEntity* pane : {&near, &far}) {
+        AddBlended(*pane, {{5.0f, 5.0f, 0.0f}, {-5.0f, -5.0f, 0.0f}});
+        pane->RotateAround({0.0f, 1.0f, 0.0f}, 0.7853982f);
+    }
+    near.SetLocation({0.0f, 0.0f, 30.0f});
+    // Two units behind the other, but with the nearer edge.
+    const JxMat4& frame = near.GetWorldTransform();
+    const float side = frame.GetRow(0).z < 0.0f ? 4.0f : -4.0f;
+    far.SetLocation(frame.GetRow(3) + frame.GetRow(2) * 2.0f + frame.GetRow(0) * side);
+    EXPECT_EQ(DrawFrame(), "|fn");
+
+    // What sticks in a pane doesn't flicker while both turn.
+    AddBlended(far, {{1.0f, 2.0f, 0.0f}, {-1.0f, 0.0f, 0.0f}});
+    for (int step = 0; step < 50; ++step) {
+        for (LetterEntity* pane : {&near, &far})
+            pane->RotateAround({0.0f, 1.0f, 0.0f}, 0.01f);
+        far.SetLocation(near.GetWorldTransform().GetRow(3) + near.GetWorldTransform().GetRow(0) * 1.3f);
+        EXPECT_EQ(DrawFrame(), "|fn") << step;
+    }
 }
 } // namespace
