@@ -162,12 +162,19 @@ QXResult LODManager::EndFrame()
     return QXResults::Ok;
 }
 
+/// Whether the level tells how finely the mesh is tessellated. New vertices would lose light computed in
+/// advance.
+static bool HasPatchSteps(const QXMesh& mesh, const LODOptions& options)
+{
+    return (options.flags & LODOptions::PatchMesh) != 0 && mesh.ClassId() == QXClassIds::PatchMesh &&
+           mesh.GetLitMode() == QXLitMode::Lit;
+}
+
 /// Whether the detail lies in the mesh itself, which other entities may have, too.
 static bool ChangesMesh(const RQX3dEntity& entity, const LODOptions& options)
 {
     const auto changes = [&](const QXMesh* mesh) {
-        return mesh && (mesh->HasProgressiveMesh() || ((options.flags & LODOptions::PatchMesh) != 0 &&
-                                                       mesh->ClassId() == QXClassIds::PatchMesh));
+        return mesh && (mesh->HasProgressiveMesh() || HasPatchSteps(*mesh, options));
     };
     bool result = changes(entity.GetActiveMesh());
     for (int i = 0; !result && i < entity.MeshCount(); ++i)
@@ -321,8 +328,7 @@ void LODManager::ChooseLevel(QXMesh& mesh, float level, const LODOptions& option
         mesh.SetRenderedVertexCount(ShareOf(mesh.GetVertexCount(), level));
         if (buildNormals)
             mesh.SetMeshFlags(mesh.GetMeshFlags() | QXMeshFlags::NeedsLevelNormals);
-    } else if ((options.flags & LODOptions::PatchMesh) != 0 && mesh.ClassId() == QXClassIds::PatchMesh &&
-               mesh.GetLitMode() == QXLitMode::Lit) { // new vertices would lose light computed in advance
+    } else if (HasPatchSteps(mesh, options)) {
         static_cast<RQXPatchMesh&>(mesh).SetIterationCount(PatchStepsOf(level));
     }
 }
