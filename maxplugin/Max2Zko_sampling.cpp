@@ -260,8 +260,10 @@ std::vector<Pose> FindPoses(const Node& node, const RQX3dEntity& entity, const s
         // What jumps may grow all the time, and what jumps in size may move.
         Difference between = WayBetween;
         std::size_t jump = FindJump(steps, between);
-        if (jump == 0)
-            jump = FindJump(steps, between = GrowthBetween);
+        if (jump == 0) {
+            between = GrowthBetween;
+            jump = FindJump(steps, between);
+        }
         if (jump == 0 && !TurnsFast(steps) &&
             !GrowsFast(steps.front().parts.scale, steps.back().parts.scale)) {
             poses.push_back(steps.back());

@@ -10,5 +10,6 @@ class Controller;
 std::vector<TimeValue> SampleTimes(const Interval& range, int frames, bool withEnd);
 
 /// Adds the times of the controller's keys in the range to the others, which are in their order and stay so.
-/// Things turn back, stop and jump at their keys, between which steps of some frames may pass.
+/// Things turn back, stop and jump at their keys, between which steps of some frames may pass. Of recorded
+/// motion, which has keys on most frames, only the jumps are added.
 void AddKeyTimes(std::vector<TimeValue>& times, const Interval& range, const Controller* controller);
