@@ -107,8 +107,8 @@ std::uint32_t JxBox::ClassifyBox(const JxBox& other) const
 int JxBox::CompareSeenFrom(const JxBox& other, const JxVec3& viewpoint) const
 {
     const bool isInside = ContainsPoint(viewpoint);
-    if (!isInside && ContainsBox(other))
-        return -1;
+    if (ContainsBox(other))
+        return isInside ? 0 : -1;
     if (other.ContainsBox(*this))
         return isInside || !other.ContainsPoint(viewpoint) ? 1 : -1;
     return IsClearOf(*this, other, viewpoint) - IsClearOf(other, *this, viewpoint);

@@ -64,6 +64,7 @@ TEST(JxBox, KnowsWhichBoxStandsInFront)
         {"viewer inside, boxes apart", CubeAt(center, 1), CubeAt({5, 0, 0}, 1), center, -1},
         {"viewer inside, box in the other", CubeAt(center, 1), CubeAt(center, 2), center, 1},
         {"viewer inside, other in the box", CubeAt(center, 2), CubeAt({1, 0, 0}, 0.5f), center, 0},
+        {"viewer inside, other on the wall", CubeAt(center, 2), {{2, 1, 1}, {1.99f, -1, -1}}, center, 0},
         {"viewer outside, boxes apart", CubeAt(center, 1), CubeAt({5, 0, 0}, 1), outside, -1},
         {"viewer between them", CubeAt({-5, 0, 0}, 1), CubeAt({5, 0, 0}, 1), outside, 0},
         {"other on the box", {{9, 0, 9}, {-9, -1, -9}}, CubeAt({0, 0.99f, 0}, 1), {0, 9, 5}, 1},
