@@ -403,7 +403,7 @@ private:
     bool NormaliseScreenPoint(const JxVec2& point, bool onScreen, JxVec2& out) const;
     void Place2dEntities();
 
-    bool PickInSubViews(const JxVec2& place, QXRayHit& hit, bool includeUnpickable) const;
+    bool PickInSubViews(const JxVec2& point, const JxVec2& place, QXRayHit& hit, bool includeUnpickable);
     void PickInScene(const JxVec2& point, const JxVec2& place, QXRayHit& hit, bool includeUnpickable);
     bool PickLine(RQX3dEntity& entity, const JxVec2& place, QXRayHit& hit);
     QXResult RenderWholeFrame(std::uint32_t options);

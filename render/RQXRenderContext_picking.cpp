@@ -105,15 +105,12 @@ public:
         if (hit.distance < nearest.distance) {
             nearest = hit;
             nearest.entity = &entity;
-            found = &entity;
         }
     }
-    RQX3dEntity* GetEntity() const { return found; }
 
 private:
     QXRayHit& nearest;
     const JxMat4& view;
-    RQX3dEntity* found = nullptr;
 };
 
 } // namespace
@@ -167,7 +164,8 @@ RQX3dEntity* RQXRenderContext::PickAt(const JxVec2& point, QXPickResult* out, bo
         const JxVec2 place{point.x - static_cast<float>(surface.x), point.y - static_cast<float>(surface.y)};
         JxRect view;
         GetViewRectangle(view);
-        const bool isDecided = DrawsForWindow() && PickInSubViews(place, result.hit, includeUnpickable);
+        const bool isDecided =
+            DrawsForWindow() && PickInSubViews(point, place, result.hit, includeUnpickable);
         if (!isDecided && view.ContainsPoint(place))
             PickInScene(point, place, result.hit, includeUnpickable);
     }
@@ -180,7 +178,8 @@ RQX3dEntity* RQXRenderContext::PickAt(const JxVec2& point, QXPickResult* out, bo
 }
 
 /// True when the views within the picture decide what lies there, if anything.
-bool RQXRenderContext::PickInSubViews(const JxVec2& place, QXRayHit& hit, bool includeUnpickable) const
+bool RQXRenderContext::PickInSubViews(const JxVec2& point, const JxVec2& place, QXRayHit& hit,
+                                      bool includeUnpickable)
 {
     JxRect present;
     GetViewRectangle(present);
@@ -188,17 +187,19 @@ bool RQXRenderContext::PickInSubViews(const JxVec2& place, QXRayHit& hit, bool i
         const SubView& view = subViews[i];
         if (!view.view.ContainsPoint(place) || view.camera == nullptr)
             continue;
-        // The scene itself can answer for the view drawn last, and finds lines, too.
-        if (isFrameOver && view.camera == AttachedCamera() && view.view == present)
-            return false;
-        const Segment ray = ThroughCamera(*view.camera, place, view.view);
-        NearestHit nearest(hit, view.camera->GetWorldTransform());
-        for (RQX3dEntity* entity : view.entities) {
-            if (MayBePicked(entity, includeUnpickable))
-                nearest.Test(*entity, ray, ray, nullptr, QXRayFlags::Segment);
+        if (isFrameOver && view.camera == AttachedCamera() && view.view == present) {
+            // The scene itself can answer for the view drawn last, and finds lines, too.
+            PickInScene(point, place, hit, includeUnpickable);
+        } else {
+            const Segment ray = ThroughCamera(*view.camera, place, view.view);
+            NearestHit nearest(hit, view.camera->GetWorldTransform());
+            for (RQX3dEntity* entity : view.entities) {
+                if (MayBePicked(entity, includeUnpickable))
+                    nearest.Test(*entity, ray, ray, nullptr, QXRayFlags::Segment);
+            }
         }
         // What is below a view with a background of its own can't be seen.
-        if (nearest.GetEntity() != nullptr || (view.options & QXRenderOptions::ClearColor) != 0)
+        if (hit.entity != nullptr || (view.options & QXRenderOptions::ClearColor) != 0)
             return true;
     }
     return false;

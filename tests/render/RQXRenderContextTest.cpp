@@ -867,6 +867,23 @@ TEST_F(RenderContextTest, ViewsWithinThePictureArePickedFirst)
     view->EndFrame();
     EXPECT_EQ(view->PickAt({48.0f, 51.0f}), shape);
     EXPECT_EQ(view->PickAt({148.0f, 51.0f}), nullptr) << "the view drawn last asks the scene";
+
+    // One looks past what an inset shows, unless it has a background of its own.
+    RQXCamera* const away = AttachCamera({0.0f, 0.0f, 500.0f});
+    away->SetEntityFlags(camera->GetEntityFlags());
+    for (const bool hasBackground : {true, false}) {
+        view->AttachViewpointToCamera(camera);
+        view->SetViewRectangle({0.0f, 0.0f, 100.0f, 100.0f});
+        DrawFrame(Options::Default | Options::SubView);
+        view->AttachViewpointToCamera(away);
+        view->SetViewRectangle({0.0f, 0.0f, 60.0f, 60.0f});
+        DrawFrame((hasBackground ? Options::Default : Options::Default & ~Options::ClearColor) |
+                  Options::SubView);
+        for (const char* when : {"in the frame", "after it"}) {
+            EXPECT_EQ(view->PickAt({48.0f, 51.0f}), hasBackground ? nullptr : shape) << when;
+            view->EndFrame();
+        }
+    }
     auto* const texture = Create<RQXTexture>(QXClassIds::Texture);
     texture->Create(64, 64, 32, 0);
     view->RedirectToTexture(texture);
