@@ -41,15 +41,12 @@ int RQXRenderObject::MemorySize() const
 
 bool RQXRenderObject::ComesWithScene(const QXSceneFile& file) const
 {
-    const auto maySave = [](const QXObject& object) {
-        return !object.IsDynamic() && !object.HasObjectFlags(QXObjectFlags::NeverSaved);
-    };
-    if (!file.HoldsSceneOrLevel() || !maySave(*this))
+    if (!file.HoldsSceneOrLevel() || !QXSceneFile::MayBeSaved(*this))
         return false;
     for (int i = 0; i < GetSceneCount(); ++i) {
         const QXScene* const scene = GetScene(i);
         // A level brings its scenes.
-        if (scene != nullptr && maySave(*scene) &&
+        if (scene != nullptr && QXSceneFile::MayBeSaved(*scene) &&
             (file.WasAdded(scene->GetId()) || file.WasAdded(scene->GetLevelId())))
             return true;
     }

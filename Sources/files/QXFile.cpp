@@ -49,11 +49,6 @@ bool IsProgram(const char* fileName)
     return false;
 }
 
-bool MayBeSaved(const QXObject* object)
-{
-    return !object->IsDynamic() && !object->HasObjectFlags(QXObjectFlags::NeverSaved);
-}
-
 /// Types and attributes that the managers must save because values of the file name them. The marks go with
 /// the scope.
 class SavedTypeMarks
@@ -248,6 +243,11 @@ QXResult QXSceneFile::BeginSave(const char* name, std::uint32_t flags)
     return QXResults::Ok;
 }
 
+bool QXSceneFile::MayBeSaved(const QXObject& object)
+{
+    return !object.IsDynamic() && !object.HasObjectFlags(QXObjectFlags::NeverSaved);
+}
+
 void QXSceneFile::NoteObject(QXObject* object)
 {
     highestId = std::max(highestId, object->GetId());
@@ -273,7 +273,7 @@ QXSceneFileObject& QXSceneFile::AppendEntry(QXObject* object, std::uint32_t flag
 
 void QXSceneFile::AddObjectReference(QXObject* object, std::uint32_t flags)
 {
-    if (object == nullptr || !MayBeSaved(object) || saved.TestBit(object->GetId()) ||
+    if (object == nullptr || !MayBeSaved(*object) || saved.TestBit(object->GetId()) ||
         referenced.TestBit(object->GetId()))
         return;
     referenced.SetBit(object->GetId());
@@ -309,7 +309,7 @@ void QXSceneFile::AddObject(QXObject* object, std::uint32_t flags)
     if (saved.TestBit(id))
         return;
     saved.SetBit(id);
-    if (!MayBeSaved(object))
+    if (!MayBeSaved(*object))
         return;
     NoteObject(object);
 

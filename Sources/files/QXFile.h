@@ -126,6 +126,8 @@ public:
     /// Whether a chunk of the table, or one nested in it, names the GUID.
     bool HoldsGuid(const QXGuid& guid) const;
 
+    /// Others stay out of files, whoever adds them.
+    static bool MayBeSaved(const QXObject& object);
     bool HoldsSceneOrLevel() const { return holdsSceneOrLevel; }
     /// Also while its PrepareSave still adds what it needs.
     bool WasAdded(QXObjectId id) const { return saved.TestBit(id); }
