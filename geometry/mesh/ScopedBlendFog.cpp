@@ -52,6 +52,10 @@ ScopedBlendFog::ScopedBlendFog(QXRasterizerContext& target)
     // What takes the place of the surface below needs fog as a solid one does.
     const bool isSolid =
         dest == Factor::Zero && source != Factor::DestColor && source != Factor::InverseDestColor;
+    // However it is weighted, what is added to all of the surface below fades to nothing. The two factors
+    // that stand for both don't add.
+    if (dest == Factor::One && source < Factor::BothSourceAlpha)
+        source = Factor::One;
     if (isBlended != 0 && !isSolid)
         Adapt(target, source, dest);
 }
