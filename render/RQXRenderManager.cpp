@@ -346,21 +346,24 @@ QXRenderContext* RQXRenderManager::RenderContextAtPoint(int x, int y) const
 {
     const JxVec2 pixel{static_cast<float>(x) + 0.5f, static_cast<float>(y) + 0.5f};
     QXRenderContext* first = nullptr;
+    QXRenderContext* shown = nullptr;
     for (int i = 0; i < RenderContextCount(); ++i) {
         QXRenderContext* const renderContext = RenderContextAt(i);
         JxIntRect window;
         if (renderContext == nullptr || !JxQueryWindowRect(renderContext->WindowHandle(), window) ||
             !window.Contains(x, y))
             continue;
-        // Several views may share a window.
+        if (first == nullptr)
+            first = renderContext;
+        // Several views may share a window; the later ones are drawn over the others.
+        if (shown != nullptr && shown->WindowHandle() != renderContext->WindowHandle())
+            continue;
         JxRect view;
         renderContext->GetWindowRectangle(view, true);
         if (view.ContainsPoint(pixel))
-            return renderContext;
-        if (first == nullptr)
-            first = renderContext;
+            shown = renderContext;
     }
-    return first;
+    return shown != nullptr ? shown : first;
 }
 
 void RQXRenderManager::RenderAllContexts()

@@ -95,7 +95,7 @@ public:
         }
     }
     /// Among those whose window is at that place of the screen, the first one that shows something there, or
-    /// else the first one; null when no window is there.
+    /// what the same window shows over it; else the first one. Null when no window is there.
     QXRenderContext* RenderContextAtPoint(int x, int y) const;
     void RenderAllContexts();
 

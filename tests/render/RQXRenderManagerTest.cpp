@@ -152,6 +152,8 @@ TEST_F(RQXRenderManagerTest, TellsViewsOfFramesAndScenes)
     EXPECT_EQ(manager->RenderContextAtPoint(139, 50), second);
     EXPECT_EQ(manager->RenderContextAtPoint(140, 50), third);
     EXPECT_EQ(manager->RenderContextAtPoint(190, 50), second) << "beside both";
+    second->windowRectangle = {100, 0, 200, 100};
+    EXPECT_EQ(manager->RenderContextAtPoint(140, 50), third) << "drawn over the second";
     manager->DestroyRenderContext(third);
 
     manager->BeginFrame();
