@@ -405,16 +405,21 @@ bool* RQXKinematicChain::Turn(const JxArray<JxVec3>& angles)
         QXChainJoint& joint = joints[i];
         JxMat4 matrix = joint.body->GetLocalTransform();
         const JxVec3 present = AnglesOf(matrix);
+        JxMat4 rotation;
+        JxMatrixFromEulerAngles(rotation, angles[i].x, angles[i].y, angles[i].z);
+        joint.body->SetLocalTransform(JxMultiplyAffineMatrices(matrix, matrix, rotation));
+        const JxVec3 turned = AnglesOf(matrix);
         for (int axis = 0; axis < 3; ++axis) {
             const float excess = joint.ExcessOf(axis, WrapAngle(present[axis] + angles[i][axis]));
-            if (joint.IsFree(axis) && excess > worst) {
+            // What stood beyond its limits may come back step by step. Turns about several axes don't just
+            // add up, so only the angle that it really has then can tell.
+            const float before = joint.ExcessOf(axis, present[axis]);
+            const bool comesBack = before > 0.0f && joint.ExcessOf(axis, turned[axis]) < before;
+            if (joint.IsFree(axis) && !comesBack && excess > worst) {
                 worst = excess;
                 lock = &joint.isLocked[axis];
             }
         }
-        JxMat4 rotation;
-        JxMatrixFromEulerAngles(rotation, angles[i].x, angles[i].y, angles[i].z);
-        joint.body->SetLocalTransform(JxMultiplyAffineMatrices(matrix, matrix, rotation));
     }
     return lock;
 }

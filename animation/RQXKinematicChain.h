@@ -10,7 +10,8 @@
 /// The kinematic chain of the render engine.
 ///
 /// Each step moves the end body a little towards the target by the smallest possible change of all angles. An
-/// angle that would leave its limits is locked, and the step is made again without it.
+/// angle that would leave its limits is locked, and the step is made again without it. One that is beyond
+/// them already may come back.
 class RQXKinematicChain : public QXKinematicChain
 {
 public:
@@ -55,7 +56,7 @@ private:
     QXResult PullIntoReach(JxVec3& target) const;
     QXResult SolveStep(const JxVec3& movement);
     JxArray<JxVec3> ComputeAngles(const JxVec3& movement) const;
-    /// The lock of the angle that is farthest beyond its limits then; null when none is.
+    /// The lock of the angle that is farthest beyond its limits then, but for those that come back; or null.
     bool* Turn(const JxArray<JxVec3>& angles);
 
     RQX3dEntity* startBody = nullptr;

@@ -104,6 +104,15 @@ TEST_F(KinematicChainTest, AnElbowLeavesItsLimits)
             reach({30, 33, 0});
         for (float x = 30; x < 40; x += 0.2f)
             EXPECT_LT(reach({x, 33, 0}), 0.1f) << x;
+
+        // An animation, which knows no limits, has bent it further.
+        JxMat4 bent;
+        JxMatrixFromEulerAngles(bent, 0, 0, 2.8f);
+        bent.SetRow(3, {30 * unit, 0, 0});
+        parts[1]->SetLocalTransform(bent);
+        for (int i = 0; i < 3; ++i)
+            reach({30, 33, 0});
+        EXPECT_LT(reach({30, 33, 0}), 0.1f);
     }
 }
 
